@@ -27,7 +27,7 @@ function createWorld(
       chooseFolderForWindow: folders.chooseFolderForWindow,
       reloadWindow: async ({ folder }) => void log.push(`reload ${folder}`),
       copyDiagnosticsMenuItem: () => ({ id: 'copy-diagnostics', label: 'Copy diagnostics' }),
-      updateMenuItem: () => null,
+      updateMenuItem: () => ({ id: 'update', label: 'Check for updates…' }),
       floatingMenuItems: () => [],
       isFloatingWindow: (window) => shell.seen.look(window).kind === 'panel',
       followedMainWindow: () => null,
@@ -92,6 +92,8 @@ test('the whole menu, in a checkout on Linux', () => {
     'Help',
     '  Keyboard shortcuts CmdOrCtrl+/',
     '  --',
+    '  Check for updates…',
+    '  --',
     '  Report a bug',
     '  Copy diagnostics',
     '  Contact support',
@@ -105,7 +107,6 @@ test('macOS has its own first menu; an installed program has nothing for develop
     system: 'darwin',
     packaged: true,
     floatingMenuItems: () => [{ label: 'Show on desktop' }],
-    updateMenuItem: () => ({ id: 'update', label: 'Check for updates…' }),
   })
   const lines = read(shell.seen.menu)
   expect(lines.slice(0, 22)).toEqual([
@@ -155,7 +156,7 @@ test("what pages can't do has no item, and leaves neither a line nor an empty me
     '  (quit)',
   ])
   expect(lines).not.toContain('Go')
-  expect(lines.slice(-3)).toEqual(['Help', '  Copy diagnostics', '  Contact support'])
+  expect(lines.slice(-5)).toEqual(['Help', '  Check for updates…', '  --', '  Copy diagnostics', '  Contact support'])
 })
 
 test('shows the keys that the person has chosen, or none', () => {

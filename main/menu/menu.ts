@@ -31,8 +31,7 @@ export interface MenuServices {
   /** Loads a window's page anew, once what the person wrote is stored. */
   reloadWindow(window: WindowContext): Promise<void>
   copyDiagnosticsMenuItem(): MenuItem
-  /** Null where the application doesn't update itself. */
-  updateMenuItem(): MenuItem | null
+  updateMenuItem(): MenuItem
   floatingMenuItems(): MenuItem[]
   isFloatingWindow(window: ShellWindow): boolean
   /** The main window that the floating window speaks for. */
@@ -163,12 +162,11 @@ export function createApplicationMenu(needs: ApplicationMenuNeeds) {
   }
 
   function helpMenu(): MenuItem {
-    const update = services.updateMenuItem()
     return {
       label: hostTranslate('help.menu'),
       items: groups(
         [command('app.shortcuts', 'actions.shortcuts', 'CmdOrCtrl+/')],
-        update ? [update] : [],
+        [services.updateMenuItem()],
         [
           command('app.report_bug', 'actions.report_bug'),
           services.copyDiagnosticsMenuItem(),

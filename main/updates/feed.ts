@@ -32,11 +32,14 @@ function canReplace(program: string) {
   }
 }
 
-/** An AppImage is one file, and says which. So does one that we were only started from, such as an editor's terminal. */
+/**
+ * An AppImage is one file, and says which. So does one that we were only started from, such as an editor with a terminal:
+ * that is none of our business.
+ */
 export function runningProgram({ platform, packaged, resources }: ThisBuild, environment: Environment): string | null {
   const { APPIMAGE, APPDIR } = environment
   if (platform !== 'linux' || !APPIMAGE) return null
-  const isOurs = !packaged || (APPDIR && resources?.startsWith(`${APPDIR}${sep}`))
+  const isOurs = packaged ? APPDIR && resources?.startsWith(`${APPDIR}${sep}`) : environment.RIDAVUZ_UPDATE_URL
   return isOurs ? APPIMAGE : null
 }
 
