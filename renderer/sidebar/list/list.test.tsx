@@ -58,6 +58,23 @@ it('has a conversation from the archive again, however many are newer', async ()
   expect(rowIds()).toContain('old')
 })
 
+it('has a conversation from the archive again that was written to, however soon the work there was over', async () => {
+  const world = worldOf({ old: { archived: true }, new: {} })
+  await showSidebar({ world })
+  await button('Organize sessions').click()
+  await choose('Archived sessions')
+  await userEvent.click(row('old'))
+  await button('Organize sessions').click()
+  await choose('Archived sessions')
+  await expect.poll(rowIds).toEqual(['new'])
+  await world.settle()
+  world.listing('old')!.archived = false
+  const turn = { id: 'turn', thread_id: 'old' }
+  world.tell('old', 'turn.started', { turn: { ...turn, status: 'in_progress' } })
+  world.tell('old', 'turn.completed', { turn: { ...turn, status: 'completed' } })
+  await expect.poll(rowIds).toEqual(['old', 'new'])
+})
+
 it('is one stop for Tab, with arrows between the rows', async () => {
   await showSidebar({ world: three() })
   await expect.poll(rowIds).toHaveLength(3)

@@ -25,7 +25,10 @@ const keyOf = (rows: readonly RosterRow[]) =>
     .sort()
     .join()
 
-/** Read anew when conversations come or go or get a name, and when work begins or ends in one. */
+/**
+ * Read anew when conversations come or go or get a name, and when work begins or ends in one. Each message brings its
+ * conversation back from the archive, also one whose work was over before anybody saw it begin.
+ */
 function useSummaries(conversations: readonly RosterRow[]) {
   const api = useApi()
   const isReady = useIsReady()
@@ -37,7 +40,10 @@ function useSummaries(conversations: readonly RosterRow[]) {
     known.current = working
     void refresh()
   }, [working, refresh])
-  return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}`).rows
+  const endings = useStore(threadSummaries(api).store, ({ rows }) =>
+    conversations.flatMap(({ id, ended }) => (rows.get(id)?.archived ? (ended?.token ?? []) : [])).join(),
+  )
+  return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}|${endings}`).rows
 }
 
 function useAutomationDestinations(): ReadonlySet<string> {
