@@ -37,10 +37,12 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
   const world = {
     feed: { latest: release() } as Record<string, unknown>,
     /** How the program is sent. */
-    send: (from: number): Response | Promise<Response> =>
+    send: (from: number, _: AbortSignal): Response | Promise<Response> =>
       from > 0
         ? new Response(fresh.subarray(from), { status: 206, headers: { 'content-range': `bytes ${from}-31/32` } })
         : new Response(fresh),
+    /** Time runs faster here than the disk: only where a server is silent may that be noticed. */
+    isSilent: false,
     isQuiet: true,
     shutdown: async (install: () => unknown): Promise<'busy' | 'failed' | 'ending'> => {
       await install()
@@ -51,7 +53,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
   const phases: string[] = []
   const updates = createUpdates({
     shell,
-    clock,
+    clock: { ...clock, after: (ms, run) => (ms === 30_000 && !world.isSilent ? () => {} : clock.after(ms, run)) },
     userData,
     build,
     environment: { APPIMAGE: program, RIDAVUZ_UPDATE_URL: 'http://127.0.0.1:1/feed', RIDAVUZ_UPDATE_KEY },
@@ -59,7 +61,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
       const name = decodeURIComponent(new URL(`${url}`).pathname).replace('/feed/', '')
       const range = new Headers(options?.headers).get('range') ?? ''
       asked.push(`${name} ${range}`.trim())
-      if (!name.endsWith('.json')) return world.send(Number(/\d+/.exec(range) ?? 0))
+      if (!name.endsWith('.json')) return world.send(Number(/\d+/.exec(range) ?? 0), options!.signal!)
       const told = world.feed[name.replace('.json', '')]
       return told ? Response.json(told) : new Response(null, { status: 404 })
     },
@@ -177,6 +179,17 @@ describe('a download', () => {
     next.send = send
     await next.download()
     expect([next.state().phase, next.asked]).toEqual(['ready', ['latest.json', 'Ridavuz 2.AppImage bytes=8-']])
+  })
+
+  test('from a server that falls silent ends', async () => {
+    const world = createWorld()
+    world.isSilent = true
+    world.send = (_, signal) =>
+      new Promise((_, fail) => signal.addEventListener('abort', () => fail(signal.reason as Error)))
+    await world.handleUpdateCommand({ op: 'check' })
+    await world.handleUpdateCommand({ op: 'download' })
+    await world.until('error')
+    expect([world.state().problem, world.asked.length]).toEqual(['download', 4])
   })
 
   test.each<[what: string, change: Partial<Release>, requests: number]>([
