@@ -98,6 +98,8 @@ test('a specialist keeps to its own rights, and to what is written of it while t
   await expect.poll(() => homesIn(application)).toHaveLength(2)
   expect((await homesIn(application)).sort()).toEqual([`Steward in ${other.folder}`, `Steward in ${place.folder}`])
 
+  await windowOn(application, place.folder)
+
   await openCrew(there.page)
   await keyboard.press(button(there.page, 'Steward'))
   await focusComes(field(there.page, 'Name'))

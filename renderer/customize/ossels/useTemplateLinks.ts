@@ -13,6 +13,6 @@ export function useTemplateLinks(onLink: (link: string) => void): void {
   })
   useEffect(() => {
     take()
-    return listen(window, 'ridavuz:vuzez-template' as never, () => take())
+    return listen(window, 'ridavuz:vuzez-template', () => take())
   }, [])
 }
