@@ -14,6 +14,7 @@ import {
   shortcutSlot,
 } from '#renderer/kit/popup/slots.ts'
 import type { PopupApi } from '#renderer/kit/popup/types.ts'
+import type { SheetController } from '#renderer/kit/sheet/sheetController.ts'
 import {
   DialogController,
   type DialogOptions,
@@ -134,6 +135,7 @@ export function defineDialog<Extra extends SlotTable = Record<never, never>>(
       pendingAnnouncement: 'string',
       container: 'value',
       controller: 'value',
+      presentation: 'string',
       ...extraOptions,
     },
     state: (options: DialogOptions): DialogState => ({
@@ -158,7 +160,14 @@ export const dialog = defineDialog(
   false,
   {},
   {
-    rules: () => ({ preset: DIALOG_POPUP_PRESET }),
+    rules() {
+      let sheet: SheetController | null = null
+      return {
+        preset: DIALOG_POPUP_PRESET,
+        bind: () => ({ onSheet: (shown) => void (sheet = shown) }),
+        onRefuse: () => sheet?.nudge(),
+      }
+    },
     slots: (slot) => ({ viewport: popupViewportSlot(slot) }),
   },
 )

@@ -6,14 +6,7 @@ import { activeElementDeep, containsComposed } from '#renderer/kit/core/page/dom
 import { snapshotViewport } from '#renderer/kit/core/page/keyboardInset.ts'
 import { runAction } from '#renderer/kit/core/state/action.ts'
 import { changeSourceOf, isUserCloseReason } from '#renderer/kit/core/state/source.ts'
-import type {
-  ChangeSource,
-  Cleanup,
-  PopupBindConfig,
-  PopupLayer,
-  PrimitiveContext,
-  PrimitiveStore,
-} from '#renderer/kit/core/types.ts'
+import type { ChangeSource, Cleanup, PopupLayer, PrimitiveContext, PrimitiveStore } from '#renderer/kit/core/types.ts'
 import { snapshotScrollMetrics } from '#renderer/kit/overlay/scrollLock.ts'
 import { findPartShortcut } from '#renderer/kit/popup/partShortcuts.ts'
 import { ALERT_DIALOG_POPUP_PRESET } from '#renderer/kit/popup/presets.ts'
@@ -55,7 +48,7 @@ export interface DialogState extends PopupState {
 /** Where a kind of dialog differs. */
 export interface DialogRules {
   preset?: PopupPreset
-  bind?(): PopupBindConfig
+  bind?: PopupRules['bind']
   onShow?(layer: PopupLayer): Cleanup | void
   onOpenChange?(open: boolean): void
   onRefuse?(reason: string): void

@@ -3,7 +3,7 @@ import { type ReactElement, type ReactNode, useId } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
 import { CheckIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
-import type { ContentProps } from '#renderer/kit/popup/types.ts'
+import type { ContentProps, PresentationOption } from '#renderer/kit/popup/types.ts'
 import { Tooltip, type TooltipSide } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { menuClasses as look } from './menuClasses.ts'
 import {
@@ -37,6 +37,7 @@ export interface MenuProps {
   tooltipSide?: TooltipSide
   tooltipShouldOpen?(): boolean
   finalFocus?: Parameters<typeof MenuPopup>[0]['finalFocus']
+  presentation?: PresentationOption
 }
 
 /** Things to do, below a button. */
@@ -51,11 +52,12 @@ export function Menu({
   tooltipSide,
   tooltipShouldOpen,
   finalFocus,
+  presentation,
 }: MenuProps) {
   const { disabled, 'aria-label': name } = trigger.props as ElementProps
   const button = <MenuTrigger disabled={disabled} aria-label={name} render={trigger} />
   return (
-    <MenuRoot open={open} onOpenChange={onOpenChange}>
+    <MenuRoot open={open} onOpenChange={onOpenChange} presentation={presentation}>
       {tooltip ? (
         <Tooltip label={tooltip} side={tooltipSide} shouldOpen={tooltipShouldOpen}>
           {button}

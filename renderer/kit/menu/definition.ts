@@ -39,6 +39,7 @@ function bindContent(el: HTMLElement, part: PartRecord<MenuState, MenuApi>): Cle
     position: () => placementOptionsFrom(props(), (usual ??= usualPlace(el, api)), null),
     rendered: (follow) => onPartProps(part, follow),
     initialFocus: api.internal.runPendingFocus,
+    ...(api.parentMenu && { drillIn: () => [api.parentMenu!.popupElement(), api.triggerElement()] as const }),
   })
 }
 
@@ -67,6 +68,7 @@ export const menu = definePrimitive({
     container: 'value',
     controller: 'value',
     parent: 'value',
+    presentation: 'string',
   },
   state: (options: MenuOptions): MenuState => ({
     ...initialPopupState(options),

@@ -153,6 +153,11 @@ export function createMenuBehavior(ctx: PrimitiveContext<MenuOptions, MenuState>
     contains,
     parent: () => parent?.internal.popup.layer() ?? undefined,
     modal: () => (parent ? subordinate : parseModalMode(store.get().modal)),
+    presentation() {
+      if (parent) return parent.presentation() === 'sheet' ? 'sheet' : undefined
+      // The menu of an area belongs where the area was pressed.
+      return currentTrigger()?.isArea ? undefined : options().presentation
+    },
     open({ event, by, focus }, commit) {
       for (const sibling of parent?.internal.children ?? []) {
         const isOther = sibling !== api && sibling.isOpen()

@@ -90,8 +90,11 @@ export const menuTriggerSlot = (slot: SlotBuilder<MenuState, MenuApi>) =>
     },
     press({ key, props, api }, event) {
       if (!api.parentMenu) api.internal.triggerPress(key, props, event)
-      else if (!props.disabled && !api.isOpen()) {
-        api.show({ event, reason: 'trigger-press', focus: event.detail ? 'none' : 'first' })
+      else if (props.disabled) return
+      else if (!api.isOpen()) api.show({ event, reason: 'trigger-press', focus: event.detail ? 'none' : 'first' })
+      // In a sheet it stands above its submenu, and leads back.
+      else if (api.presentation() === 'sheet' && api.internal.popup.opener() !== 'hover') {
+        api.hide({ event, reason: 'trigger-press', focus: true })
       }
     },
     bind: (el, part) => (part.api.parentMenu ? bindEntry(el, part) : bindButton(el, part)),

@@ -1,6 +1,6 @@
 import type { ReactElement, ReactNode } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
-import type { ContentProps } from '#renderer/kit/popup/types.ts'
+import type { ContentProps, PresentationOption } from '#renderer/kit/popup/types.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import styles from './popover.module.css'
 import { PopoverContentPart, PopoverDescription, PopoverRoot, PopoverTitle, PopoverTrigger } from './popoverParts.tsx'
@@ -14,6 +14,7 @@ export interface PopoverProps {
   align?: ContentProps['align']
   open?: boolean
   onOpenChange?(open: boolean): void
+  presentation?: PresentationOption
 }
 
 /** A small panel beside the control that it belongs to. */

@@ -47,6 +47,7 @@ export const popover = definePrimitive({
     onDismissAttempt: 'callback',
     container: 'value',
     controller: 'value',
+    presentation: 'string',
   },
   state: (options: PopupOptions): PopoverState => ({ ...initialPopupState(options), apple: false }),
   sync: ({ open }) => (open === undefined ? {} : { open }),

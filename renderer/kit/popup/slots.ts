@@ -134,6 +134,7 @@ export const popupContentSlot = <S extends PopupState, A extends Wired>(slot: Sl
       const { press, triggerName, role } = api.internal
       return {
         ...popupContentAttrs(state, id),
+        'data-presentation': state.presentation === 'sheet' ? 'sheet' : null,
         ...(role === 'tooltip' ? { tabindex: null } : {}),
         ...press?.contentAttrs(state, id, role),
         ...triggerName?.contentAttrs(state, id),

@@ -14,7 +14,6 @@ import type {
   CloseResult,
   FinalFocus,
   ModalMode,
-  PopupBindConfig,
   PopupController,
   PopupControllerOptions,
   PopupKind,
@@ -24,6 +23,7 @@ import type {
   PrimitiveStore,
   ReturnFocus,
 } from '#renderer/kit/core/types.ts'
+import type { SheetConfig } from '#renderer/kit/sheet/presentSheet.ts'
 import type { PlacementOptions } from './placementLayout.ts'
 
 // Options and state ----------------------------------------------------------------------------------------------------
@@ -53,6 +53,8 @@ export interface PopupOptions {
   delay?: number
   closeDelay?: number
   disabled?: boolean
+  /** Without it: its usual form. */
+  presentation?: PresentationOption
 }
 
 export interface PopupState {
@@ -72,6 +74,9 @@ export interface PopupState {
 
 /** Its usual form beside a trigger or as a dialog; or a sheet from below. */
 export type Presentation = 'popover' | 'dialog' | 'sheet'
+
+/** "auto": a sheet on a small touch screen. */
+export type PresentationOption = 'sheet' | 'auto'
 
 export interface TriggerProps {
   id?: string
@@ -180,7 +185,9 @@ export interface PopupRules {
   /** Added to what `onOpenChange` hears. */
   details?(): object
   preferredFocus?(): HTMLElement | null | undefined
-  bind?(): PopupBindConfig
+  /** In place of the option. */
+  presentation?(): PresentationOption | undefined
+  bind?(): SheetConfig
 }
 
 export interface PopupPreset {
@@ -258,7 +265,7 @@ export interface PresentationHook {
   resolve(): Presentation
   /** At every opening. */
   open(): void
-  bind(el: HTMLElement, config: PopupBindConfig): Cleanup
+  bind(el: HTMLElement, config?: SheetConfig): Cleanup
 }
 
 export interface PressHook {

@@ -93,10 +93,8 @@ export function wirePopup<O extends PopupOptions, S extends PopupState>(
       if (open) noteTriggers()
       rules().onOpenChange?.(open, result)
       wiring.group?.change(open)
-      if (open) {
-        wiring.presentation?.open()
-        followModal()
-      } else {
+      if (open) wiring.presentation?.open()
+      else {
         wiring.hover?.clear()
         wiring.focus?.clear()
       }
@@ -157,6 +155,7 @@ export function wirePopup<O extends PopupOptions, S extends PopupState>(
     return modal === undefined ? undefined : { modal }
   })
   store.subscribe((_, __, changed) => {
+    if (changed.includes('presentation')) followModal()
     if (changed.includes('modal')) popup.updateModal()
   })
 

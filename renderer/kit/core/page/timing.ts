@@ -47,6 +47,10 @@ export function afterFirstPaint(run: () => void): void {
     waiting = null
     for (const each of batch) each()
   }
-  if ('requestIdleCallback' in window) requestIdleCallback(runAll)
-  else setTimeout(runAll)
+  whenIdle(runAll)
+}
+
+export function whenIdle(run: () => void): void {
+  if ('requestIdleCallback' in window) requestIdleCallback(run)
+  else setTimeout(run)
 }

@@ -13,7 +13,8 @@ export function renderWithViewport(handle: PrimitiveHandle, render?: RenderProp)
   return (props: ElementProps, state: Loose): ReactNode => {
     const content = renderElement('div', props, render, state)
     if (!partPresent(handle, 'viewport')) return content
-    return createElement('div', partAttributes(handle, 'viewport'), content)
+    // With a key, an element that was the content never becomes what is around it.
+    return createElement('div', { key: 'viewport', ...partAttributes(handle, 'viewport') }, content)
   }
 }
 

@@ -3,6 +3,7 @@ import { onPartProps } from '#renderer/kit/core/parts/registry.ts'
 import type { Attributes, Cleanup, PartRecord, PopupAnchor, PropKinds } from '#renderer/kit/core/types.ts'
 import type { PopupWiring } from '#renderer/kit/popup/types.ts'
 import type { PopupList } from './createPopupList.ts'
+import { LIST_SHEET_SNAP_POINTS } from '#renderer/kit/popup/presentation.ts'
 import type { PopupListState } from './popupListState.ts'
 
 export const listContentProps = {
@@ -48,6 +49,7 @@ export function bindListContent(
         : (placement?.options(props(), { align: 'start' }, element('arrow')) ?? {}),
     rendered: (follow) => onPartProps(part, follow),
     initialFocus,
+    snapPoints: LIST_SHEET_SNAP_POINTS,
   })
   return () => {
     bound = false

@@ -25,6 +25,7 @@ type SharedPopupOptions = Pick<
   | 'dismissible'
   | 'onDismissAttempt'
   | 'disabled'
+  | 'presentation'
 >
 
 export interface PopupListOptions extends SharedPopupOptions, SelectionOptions {

@@ -3,6 +3,7 @@ import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import { ChevronsUpDownIcon } from '#renderer/kit/icons/icons.ts'
 import { OptionContent, optionClass, type PickerOption, popupClass } from '#renderer/kit/pickers/OptionContent.tsx'
+import type { PresentationOption } from '#renderer/kit/popup/types.ts'
 import styles from './select.module.css'
 import {
   SelectItem,
@@ -22,16 +23,17 @@ export interface SelectProps extends Omit<ComponentPropsWithRef<'button'>, 'valu
   options: readonly PickerOption[]
   onValueChange?(value: string): void
   placeholder?: string
+  presentation?: PresentationOption
 }
 
 /** A choice among a few things with names, where there is no room to show them all. */
 export function Select(props: SelectProps): ReactNode {
-  const { label, value, options, onValueChange, placeholder, disabled, className, ...trigger } = props
+  const { label, value, options, onValueChange, placeholder, presentation, disabled, className, ...trigger } = props
   const change = (next: string | null) => next !== null && onValueChange?.(next)
   // The select keeps the name that it once learned; the options know the name of now.
   const chosen = options.find((option) => option.value === value)
   return (
-    <SelectRoot value={value} disabled={disabled} onValueChange={change}>
+    <SelectRoot value={value} disabled={disabled} onValueChange={change} presentation={presentation}>
       <SelectTrigger {...trigger} aria-label={label} className={joinClasses(fields.box, styles.trigger, className)}>
         <SelectValue className={styles.value} placeholder={placeholder}>
           {chosen?.label}

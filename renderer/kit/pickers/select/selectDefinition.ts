@@ -49,7 +49,7 @@ const labelledBy = ({ labeled }: SelectState, id: string) => `${id}-${labeled ? 
 
 export const select = definePrimitive({
   name: 'select',
-  options: { ...popupListOptions, placeholder: 'string', autoComplete: 'string' },
+  options: { ...popupListOptions, placeholder: 'string', autoComplete: 'string', presentation: 'string' },
   state: (options: SelectOptions): SelectState => ({
     ...initialPopupListState(options),
     searchable: false,
