@@ -6,11 +6,13 @@ import { ModalDialog, SheetDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { GlassLevelControl } from '#renderer/kit/layout/panels/GlassLevelControl.tsx'
 import { ContextMenu, Menu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
+import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import { Popover } from '#renderer/kit/popover/Popover.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import styles from './gallery.module.css'
 import { Row } from './pieces.tsx'
+import { GALLERY_PROVIDERS } from './samples.ts'
 
 function SampleMenu() {
   const [checked, setChecked] = useState(true)
@@ -21,7 +23,7 @@ function SampleMenu() {
     </Button>
   )
   return (
-    <Menu trigger={trigger}>
+    <Menu trigger={trigger} presentation="auto">
       <MenuItem label={translate('action.copy')} shortcut="⌘C" />
       <MenuItem label={translate('workspace.no_folder')} detail={translate('gallery.sample.hint')} />
       <MenuCheckboxItem label={translate('glass.label')} checked={checked} onCheckedChange={setChecked} />
@@ -53,6 +55,13 @@ function SampleContextMenu() {
   )
 }
 
+/** On a small touch screen it comes from below, as the menu does. */
+function SampleList() {
+  const [value, setValue] = useState(GALLERY_PROVIDERS[0])
+  const options = GALLERY_PROVIDERS.map((name) => ({ value: name, label: name }))
+  return <Select label="List" data-open="list" presentation="auto" {...{ value, options }} onValueChange={setValue} />
+}
+
 export function OverlayTriggers(): ReactNode {
   const toasts = useToastManager()
   const dialog = {
@@ -69,6 +78,7 @@ export function OverlayTriggers(): ReactNode {
   return (
     <Row>
       <SampleMenu />
+      <SampleList />
       <SampleContextMenu />
       <Tooltip label={translate('nav.settings')} shortcut="⌘,">
         <Button data-open="tooltip">Tooltip</Button>

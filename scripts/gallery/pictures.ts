@@ -61,6 +61,25 @@ async function pictureOverlays(page: Page, theme: string) {
   await undo.waitFor({ state: 'hidden' })
 }
 
+/** As they come on a small touch screen. */
+async function pictureSheets(page: Page) {
+  const screen = await page.context().newCDPSession(page)
+  await screen.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  for (const theme of ['light', 'dark']) {
+    await page.setViewportSize({ width, height: 700 })
+    await page.locator('[aria-labelledby="gallery-theme"]').getByText(theme).click()
+    await page.setViewportSize({ width: 600, height: 700 })
+    for (const name of ['menu', 'list']) {
+      await page.locator(`[data-open="${name}"]`).click()
+      const sheet = page.locator('[data-presentation="sheet"][data-open]')
+      await sheet.waitFor()
+      await page.screenshot(pictureOf(`touch-${name}-${theme}`))
+      await page.keyboard.press('Escape')
+      await sheet.waitFor({ state: 'hidden' })
+    }
+  }
+}
+
 mkdirSync(folder, { recursive: true })
 const place = makePlace()
 try {
@@ -77,6 +96,7 @@ try {
       await picturePanels(page, theme)
       await pictureOverlays(page, theme)
     }
+    await pictureSheets(page)
     console.log(`The pictures are in ${folder}`)
   } finally {
     await application.quit()

@@ -29,6 +29,7 @@ export function NeedsMenu({ label, items, onChoose, ...menu }: NeedsMenuProps) {
   return (
     <Menu
       {...menu}
+      presentation="auto"
       tooltipSide="right"
       onOpenChange={(open) => {
         if (open) isChosen.current = false
