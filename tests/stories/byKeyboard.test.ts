@@ -183,8 +183,10 @@ test('the first day by ear: what happens is said once, and nothing old speaks', 
   await choose(page, "Control+'", 'stand-in')
   await page.getByRole('region', { name: 'Connect a model' }).waitFor({ state: 'detached' })
   await focusComes(window.composer)
+  await take()
   await page.keyboard.press('Enter')
-  await hears('Done. Here is a command')
+  // Whoever begins a session here has gone nowhere.
+  expect((await hears('Done. Here is a command')).join('\n')).not.toContain('Went to')
   await keyboard.press(window.transcript.locator('[data-code-copy]'))
   await hears('Copied')
 

@@ -13,6 +13,7 @@ import type { SessionRoster } from '#renderer/foundation/state/conversations/typ
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { deleteThread } from '#renderer/foundation/threadActions/changes.ts'
+import { noteBegun } from '#renderer/shell/stores/begun.ts'
 import { takePanesAlong, workPaneScopeKey } from '#renderer/shell/stores/workPane.ts'
 import type { CloudModel } from './slots.ts'
 
@@ -81,7 +82,10 @@ export async function sendIntoThread(
 
   /** Whoever has gone elsewhere stays there, and so does what they were writing; but not what they had finished. */
   function arrive(leaves: DraftState['leaves']) {
-    if (isAwaited()) withPanes(stores, () => app.getState().open(threadId))
+    if (isAwaited()) {
+      noteBegun(threadId)
+      withPanes(stores, () => app.getState().open(threadId))
+    }
     const { activeId } = app.getState()
     return activeId === threadId || (activeId !== null && leaves !== null)
   }

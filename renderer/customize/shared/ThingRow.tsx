@@ -37,6 +37,8 @@ export function ThingRow({
   ...props
 }: ThingRowProps): ReactNode {
   const id = useId()
+  // A row that opens is called by its name alone. The rest describes it, and isn't read a second time.
+  const described = (part: string) => ({ id: `${id}-${part}`, 'aria-hidden': onOpen ? true : undefined })
   const inside = (
     <>
       {mark}
@@ -45,21 +47,25 @@ export function ThingRow({
           <span className="cut" id={id}>
             {name}
           </span>
-          {facts && <small className="cut">{facts}</small>}
+          {facts && (
+            <small className="cut" {...described('facts')}>
+              {facts}
+            </small>
+          )}
         </span>
         {line && (
-          <small className="cut" id={`${id}-line`}>
+          <small className="cut" {...described('line')}>
             {line}
           </small>
         )}
       </span>
       {status && (
-        <span className={styles.status} id={`${id}-status`}>
+        <span className={styles.status} {...described('status')}>
           {status}
         </span>
       )}
       {onOpen && onward && (
-        <span className={styles.onward}>
+        <span className={styles.onward} {...described('onward')}>
           {onward}
           <ChevronRightIcon size={12} />
         </span>
@@ -74,7 +80,14 @@ export function ThingRow({
           type="button"
           className={styles.open}
           aria-labelledby={id}
-          aria-describedby={joinClasses(status ? `${id}-status` : null, line ? `${id}-line` : null) || undefined}
+          aria-describedby={
+            joinClasses(
+              facts ? `${id}-facts` : null,
+              status ? `${id}-status` : null,
+              line ? `${id}-line` : null,
+              onward ? `${id}-onward` : null,
+            ) || undefined
+          }
           aria-current={current || undefined}
           onClick={onOpen}
         >

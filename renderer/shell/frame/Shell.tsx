@@ -13,6 +13,7 @@ import { LateFeedback } from '#renderer/shell/feedback/late.ts'
 import { KeyboardHost } from '#renderer/shell/keyboard/KeyboardHost.tsx'
 import { CallSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { followAwayTimes } from '#renderer/shell/stores/away.ts'
+import { takeBegun } from '#renderer/shell/stores/begun.ts'
 import { useCustomizeOverlay } from '#renderer/shell/stores/customize.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { useLink } from '#renderer/shell/stores/link.ts'
@@ -95,7 +96,7 @@ function RouteTitle({ route, problem }: { route: HashRoute; problem: Problem | n
   })
   const title = problem ? translate(problem) : routeTitle(shown, conversation)
 
-  const said = useWentTo(problem ?? placeKey(shown), title)
+  const said = useWentTo(problem ?? placeKey(shown), title, shown.kind === 'conversation' ? shown.id : null)
   useEffect(() => {
     document.title = `${title} · Ridavuz`
   }, [title])
@@ -111,12 +112,14 @@ function RouteTitle({ route, problem }: { route: HashRoute; problem: Problem | n
 const placeKey = (route: HashRoute) => (route.kind === 'home' ? null : JSON.stringify({ ...route, pane: null }))
 
 /** Said once for a step, however many titles the place has until it is there. A place that gets another name is no step. */
-function useWentTo(place: string | null, title: string) {
+function useWentTo(place: string | null, title: string, conversation: string | null) {
   const [said, setSaid] = useState('')
   const from = useRef(place)
   const say = useEffectEvent(() => {
     from.current = place
-    setSaid(place === null ? '' : translate('web.went_to', { page: title }))
+    const begun = takeBegun()
+    const isStep = place !== null && (begun === null || begun !== conversation)
+    setSaid(isStep ? translate('web.went_to', { page: title }) : '')
   })
   useEffect(() => (place === from.current ? undefined : afterTask(say, 300)), [place])
   return said

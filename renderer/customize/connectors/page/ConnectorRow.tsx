@@ -75,7 +75,7 @@ export function ConnectorRow(props: ConnectorRowProps): ReactNode {
             className={things.open}
             aria-expanded={open}
             aria-labelledby={id}
-            aria-describedby={joinClasses(`${id}-status`, line && `${id}-line`)}
+            aria-describedby={joinClasses(`${id}-status`, line && `${id}-line`, `${id}-origin`)}
             onClick={onToggleOpen}
           >
             <BrandMark name={name} kind="connector" service={brandKeyFor(entry?.id, server.name, name)} />
@@ -86,18 +86,18 @@ export function ConnectorRow(props: ConnectorRowProps): ReactNode {
                 </span>
                 <Chevron size={12} className={styles.chevron} />
                 {HOST_CAN.thisComputer && (
-                  <small className={styles.origin}>
+                  <small className={styles.origin} id={`${id}-origin`} aria-hidden>
                     {translate(isMac ? 'connectors.this_mac' : 'connectors.this_computer')}
                   </small>
                 )}
               </span>
               {line && (
-                <small className="cut" id={`${id}-line`}>
+                <small className="cut" id={`${id}-line`} aria-hidden>
                   {line}
                 </small>
               )}
             </span>
-            <span className={things.status} id={`${id}-status`}>
+            <span className={things.status} id={`${id}-status`} aria-hidden>
               <ConnectorStatusCell server={server} live={live} />
             </span>
           </button>

@@ -2,6 +2,7 @@ import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useRef }
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import type { ViewApi, ViewSight } from '#core/bridge/viewApi.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { followHands, type HandsNeeds } from './hands.ts'
 import styles from './page.module.css'
 import { isWindowKey } from './windowKeys.ts'
@@ -46,6 +47,7 @@ export function PageView({ name, isSeen, isWaiting, style, onTouch }: PageViewPr
       <textarea
         ref={field}
         aria-label={name}
+        aria-description={translate('browser.leave_key')}
         aria-keyshortcuts="F6"
         autoCapitalize="off"
         autoComplete="off"
