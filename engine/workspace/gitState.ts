@@ -54,7 +54,7 @@ export function createGitState({ status, refs }: Pick<Git, 'status' | 'refs'>): 
 }
 
 /** What git has begun, and waits for the person. */
-async function begunIn(folder: string): Promise<Pick<GitState, 'merging' | 'rebasing'>> {
+export async function begunIn(folder: string): Promise<Pick<GitState, 'merging' | 'rebasing'>> {
   const { own } = await gitFoldersOf(folder)
   const read = (name: string) => readOrdinaryText(join(own, name)).catch(() => null)
   const [merge, ...rebases] = await Promise.all(

@@ -83,6 +83,17 @@ it('makes a worktree that follows no branch, so that a push never leads to the o
   })
 })
 
+it('names the branch of a worktree also while git rebases it', async () => {
+  await make('topic')
+  at.write('a.txt', 'two')
+  await at.git('commit', '-am', 'Second')
+  at.write('.ridavuz/worktrees/topic/a.txt', 'three')
+  await inside('topic', 'commit', '-am', 'Third')
+  await inside('topic', 'rebase', 'main').catch(() => {})
+  const listed = async () => (await ask('GET', '/v1/worktrees')).body
+  expect(await listed()).toMatchObject({ worktrees: [{}, { branch: null, rebasing: 'topic' }] })
+})
+
 it('takes a branch that is left from before, also when somebody has removed its folder by hand', async () => {
   await make('again')
   expect(await make('again')).toMatchObject({ status: 409, body: { error: { code: 'branch_checked_out' } } })

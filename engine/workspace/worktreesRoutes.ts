@@ -4,6 +4,7 @@ import { redactSecrets } from '#core/secrets/redact.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Occupant } from '#engine/jobs/folders.ts'
+import { begunIn } from './gitState.ts'
 import { createScope, type ScopeNeeds } from './scope.ts'
 import { createWorktrees } from './worktrees.ts'
 import { createWorktreeRemoval, type Loss } from './worktreesRemoval.ts'
@@ -42,7 +43,12 @@ export function worktreeRoutes(needs: WorktreeRoutesNeeds): Route[] {
   return answers(worktreeLines, {
     'GET /v1/worktrees': within(async ({ root }) => {
       const layout = await layoutOf(root)
-      return layout ? ok({ repository: layout.main, worktrees: layout.worktrees }) : noRepository()
+      if (!layout) return noRepository()
+      const worktrees = layout.worktrees.map(async (one) => {
+        const { rebasing } = one.branch === null && !one.prunable ? await begunIn(one.path) : {}
+        return { ...one, ...(rebasing && { rebasing }) }
+      })
+      return ok({ repository: layout.main, worktrees: await Promise.all(worktrees) })
     }),
 
     'POST /v1/worktrees': within(async ({ root }, { body }) => {

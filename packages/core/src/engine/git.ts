@@ -139,6 +139,8 @@ export const gitLines = {
 export const EngineWorktree = record(() => ({
   path: words,
   branch: words.nullable(),
+  /** The branch that git is rebasing there: meanwhile none is checked out. */
+  rebasing: wordsOrNone,
   head: words.nullable(),
   main: z.boolean(),
   /** Made by this application. */

@@ -80,7 +80,7 @@ function factsOf(row: WorktreeRow, { branch, detached, files, ahead, behind }: G
     : row.dirty && translate('branch_pill.dirty')
   const sync = isRead && [ahead ? `↑${ahead}` : '', behind ? `↓${behind}` : ''].filter(Boolean).join(' ')
   return [
-    row.detached && translate('branch_pill.detached'),
+    row.detached && translate(row.rebasing ? 'review.git.rebasing' : 'branch_pill.detached'),
     row.main && translate('branch_pill.main'),
     row.sessionId && agentName(row.agent),
     dirty,

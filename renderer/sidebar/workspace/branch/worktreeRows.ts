@@ -10,9 +10,10 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 
 export interface WorktreeRow {
   path: string
-  /** Or the commit, where no branch is checked out. */
+  /** Also while git rebases it. Or the commit, where there is none. */
   branch: string
   detached: boolean
+  rebasing: boolean
   main: boolean
   /** The one that is looked at. */
   current: boolean
@@ -48,11 +49,12 @@ export function worktreeRows(
   const { conversations, activeId } = sessions
   // Several can work in one folder. Then the open one stands for it.
   const ids = [...(activeId ? [activeId] : []), ...conversations.map(({ id }) => id)]
-  return worktrees.filter(isUsable).map(({ path, branch, head, main }) => {
+  return worktrees.filter(isUsable).map(({ path, branch, rebasing, head, main }) => {
     const sessionId = ids.find((id) => isWorkingIn(sessions, id, path)) ?? null
     const summary = sessionId ? sessions.summaries.get(sessionId) : undefined
     return {
-      ...{ path, main, detached: branch === null, branch: branch ?? headLabel(head) },
+      ...{ path, main, detached: branch === null, rebasing: !!rebasing },
+      branch: branch ?? (rebasing || headLabel(head)),
       current: folder !== null && samePath(path, folder),
       dirty: summary?.dirty ?? false,
       sessionId,
