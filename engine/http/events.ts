@@ -17,10 +17,14 @@ export function openEvents(response: ServerResponse): EventOut {
       response.on('close', settled)
     })
   return {
-    async event(name, json) {
+    async event(name, json, id) {
       if (response.destroyed) return
       // JSON has no line breaks of its own, so one data line takes all of it.
-      if (!response.write(`event: ${name}\ndata: ${json}\n\n`) && !response.destroyed) await room()
+      if (
+        !response.write(`${id === undefined ? '' : `id: ${id}\n`}event: ${name}\ndata: ${json}\n\n`) &&
+        !response.destroyed
+      )
+        await room()
     },
     comment() {
       if (!response.destroyed) response.write(': keep\n\n')

@@ -33,7 +33,7 @@ export interface Answer<Body = unknown> {
 
 export interface EventOut {
   /** Completes when the reader has room for more. */
-  event(name: string, json: string): Promise<void>
+  event(name: string, json: string, id?: string): Promise<void>
   comment(): void
 }
 

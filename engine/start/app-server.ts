@@ -18,8 +18,11 @@ import { type Occupant, occupantOf } from '#engine/jobs/folders.ts'
 import { createJobs, type JobsNeeds } from '#engine/jobs/jobs.ts'
 import { forgetFolder } from '#engine/jobs/kept.ts'
 import { jobRoutes, type JobRoutesNeeds } from '#engine/jobs/routes.ts'
+import { createPost, type Post } from '#engine/missions/mail.ts'
+import { mailRoutes } from '#engine/missions/mailRoutes.ts'
 import { createMissions, type Missions } from '#engine/missions/missions.ts'
 import { missionRoutes } from '#engine/missions/routes.ts'
+import { missionStreams } from '#engine/missions/streams.ts'
 import { createCatalog } from '#engine/models/catalog.ts'
 import { createKeys } from '#engine/models/keys.ts'
 import type { Programs } from '#engine/models/programs/programs.ts'
@@ -68,7 +71,7 @@ export interface AppServerNeeds {
   /** Makes whoever keeps what agents change. */
   keeper?(given: { store: Store }): Keeper
   /** For tools that begin missions. */
-  missionsMade?(missions: Missions, store: Store): void
+  missionsMade?(made: { missions: Missions; post: Post; store: Store }): void
   /** Makes whoever begins what is to run by itself. */
   schedule?(given: Pick<ScheduleNeeds, 'store' | 'runner' | 'catalog' | 'settings'>): Schedule
   commit: string | null
@@ -151,7 +154,8 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     lookAtFolder: needs.lookAtFolder,
   })
   const missions = createMissions({ store, clock, runner, catalog, log })
-  needs.missionsMade?.(missions, store)
+  const post = createPost({ store, clock, runner, catalog, log })
+  needs.missionsMade?.({ missions, post, store })
   const schedule = needs.schedule?.({ store, runner, catalog, settings })
   const takeover = createTakeover({ store, clock, log })
   const closing = new AbortController()
@@ -184,6 +188,8 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...configRoutes(settings, catalog, needs.reload),
       ...modelRoutes(catalog, guide),
       ...(programs ? programRoutes(programs) : []),
+      ...mailRoutes({ store, clock, post }),
+      ...missionStreams({ store, clock, closing: closing.signal }),
       ...missionRoutes({ store, clock, missions, workspace: needs.workspace }),
       ...(schedule?.routes ?? []),
       ...commandRoutes({ ...(needs.slash && { more: needs.slash }), workspace: needs.workspace, threadFolder }),

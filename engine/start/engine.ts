@@ -4,6 +4,7 @@ import { redactSecrets } from '#core/secrets/redact.ts'
 import { createBox } from '#engine/account/box.ts'
 import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
+import type { Turn } from '#engine/agent/provider.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
 import { createBrowserTools } from '#engine/connectors/browserTools.ts'
 import { createConnectors } from '#engine/connectors/connectors.ts'
@@ -21,6 +22,7 @@ import { createMemory } from '#engine/memory/memory.ts'
 import { limitsIn } from '#engine/models/mind/limits.ts'
 import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
+import type { Post } from '#engine/missions/mail.ts'
 import type { Missions } from '#engine/missions/missions.ts'
 import { createAgentTool, createWorkerTools } from '#engine/missions/tools.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
@@ -90,7 +92,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   })
   /** There as soon as the Engine has its store. */
   let schedule: Schedule | null = null
-  let made: { missions: Missions; store: Store } | null = null
+  let made: { missions: Missions; post: Post; store: Store } | null = null
   const aboutMissions = {
     ...{ missions: () => made!.missions, store: () => made!.store, clock: systemClock },
     isOn: () => settings.value('subagents_enabled') === 'true',
@@ -109,6 +111,10 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       'overview',
       createRunTools(() => schedule!),
     ),
+    {
+      toolsFor: async () => [],
+      before: (turn: Turn, words: readonly string[]) => made!.post.tools.before(turn, words),
+    },
     forTurns('workers', createAgentTool(aboutMissions)),
     forTurns('report', createWorkerTools(aboutMissions)),
     createTurnHooks(hooks),
@@ -144,8 +150,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         ...{ workspaces, file, clock: systemClock, heard },
         ...{ before: toolbox.before, about: memory.tools.about },
       }),
-    missionsMade(missions, store) {
-      made = { missions, store }
+    missionsMade(given) {
+      made = given
     },
     schedule: (given) =>
       (schedule = createSchedule({
@@ -171,6 +177,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       'job_operations',
       'fleet_run_create',
       'fleet_local_target',
+      'fleet_worker_provider_pins',
+      'fleet_mission_board',
     ],
     async lookAtFolder(folder) {
       const status = await workspaces.git.status(folder)

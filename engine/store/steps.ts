@@ -30,6 +30,7 @@
  * homes       where a specialist is at home while a folder is open.
  * missions    work that several agents do side by side. `thread` is the conversation that it belongs to, once it has begun;
  *             those of its workers name that as their `leader`. `runner` is the Engine that hands out its tasks.
+ * mail        what agents write to each other. `thread` is the conversation that gets it.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -135,5 +136,14 @@ create table missions (
 create index missions_of_thread on missions (thread);
 create index missions_of_folder on missions (folder, n);
 create index missions_running on missions (runner) where runner is not null;
+`,
+  `
+create table mail (
+  n integer primary key, id text not null unique, mission text, thread text not null, source text not null,
+  status text not null, json text not null
+);
+create index mail_of_thread on mail (thread, n);
+create index mail_from on mail (source);
+create index mail_of_mission on mail (mission, n) where mission is not null;
 `,
 ]

@@ -7,6 +7,7 @@ import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { keepPictures, loadPicture, pictureOf } from '#engine/artifacts/artifacts.ts'
 import { callsSince, loadCall, saveCall } from '#engine/changes/records.ts'
 import { createBook } from '#engine/models/book.ts'
+import { mailOf, saveMail } from '#engine/missions/mail.ts'
 import { missionsOf, saveMission } from '#engine/missions/kept.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -81,6 +82,10 @@ function fill(sql: Writing, id: string) {
     ...{ name: 'Kites', labels: {}, workflow: { id: 'w', kind: 'parallel' }, roles: [], max_workers: 1, tasks: [] },
     ...{ agent_id: 'agent_2', created_at: at },
   })
+  saveMail(sql, {
+    ...{ id: `mail_${id}`, mission: `${id}_mission`, thread: id, source: id, status: 'queued', summary: 'Hello' },
+    ...{ sender: { identity: id, display_label: 'Ada' }, evidence: [], wakes: false, hop_count: 0, created_at: at },
+  })
   sql.run(
     'insert into providers (id, address, models, listed, recommended, trouble) values (?, ?, ?, ?, ?, ?)',
     ...[id, 'here', '[{"id":"large"}]', 'abc', 'large', '{"category":"away","message":"Nobody."}'],
@@ -103,9 +108,11 @@ function look(sql: Writing) {
     changes: loadCall(sql, 'b_tool'),
     picture: pictureIn('b'),
     missions: missionsOf(sql, 'b'),
+    mail: mailOf(sql, 'b'),
   }
   memoryOf(sql, 'a')
   missionsOf(sql, 'a')
+  mailOf(sql, 'a')
   loadAsk(sql, 'a_question')
   callsSince(sql, { call: 'b_tool', began: 0 })
   const damaged = readSnapshot(sql, 'a')

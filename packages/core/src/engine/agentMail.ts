@@ -29,8 +29,10 @@ const address = record(() => ({
 
 const DeliveryMode = late(() => z.enum(['queue_only', 'wake_at_safe_boundary']))
 
+const EvidenceKind = late(() => z.enum(['runtime_event', 'turn_item', 'artifact_receipt']))
+
 const Evidence = record(() => ({
-  kind: z.enum(['runtime_event', 'turn_item', 'artifact_receipt']),
+  kind: EvidenceKind,
   reference_id: someWords,
   label: wordsOrNull,
 }))
@@ -73,7 +75,7 @@ export const NewMail = late(() =>
     destination_thread_id: words,
     sender: z.object({ identity: words, display_label: words }),
     summary: words,
-    evidence: z.array(z.object({ kind: words, reference_id: words, label: words.optional() })).optional(),
+    evidence: z.array(z.object({ kind: EvidenceKind, reference_id: words, label: words.optional() })).optional(),
     delivery_mode: DeliveryMode,
     /** True where it wakes whoever gets it. */
     trigger_turn: z.boolean(),
@@ -83,6 +85,7 @@ export const NewMail = late(() =>
 export type NewMail = z.input<typeof NewMail>
 
 export const MailReceipt = record(() => ({ envelope: AgentMailEnvelope, idempotent_replay: z.boolean() }))
+export type MailReceipt = z.infer<typeof MailReceipt>
 
 /** Bare, or under either name. */
 const Envelopes = late(() => {

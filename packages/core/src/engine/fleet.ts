@@ -204,6 +204,34 @@ export const FleetMembership = record(() => ({
 }))
 export type FleetMembership = z.infer<typeof FleetMembership>
 
+/** One thing that has happened in a mission. */
+export const FleetEvent = record(() => ({
+  /** "fev1_" and what follows: from there on the next ones can be asked for. */
+  cursor: someWords,
+  event: someWords,
+  run_id: someWords,
+  worker_id: wordsOrNull,
+  task_id: wordsOrNull,
+  timestamp: wordsOrNull,
+  worker_seq: numberOrNull,
+  payload: anything,
+}))
+export type FleetEvent = z.infer<typeof FleetEvent>
+
+export const fleetEventLines = {
+  /** 409 when what follows the cursor is no longer kept. */
+  'GET /v1/fleet/runs/{id}/events/replay': {
+    query: { after: words.nullish(), limit: count.nullish() },
+    answer: record(() => ({
+      run_id: someWords,
+      events: lenient(FleetEvent),
+      has_more: flagOrFalse,
+      history_truncated: flagOrFalse,
+      next_cursor: wordsOrNull,
+    })),
+  },
+} satisfies Lines
+
 const action = { run_id: someWords, action: wordsOrEmpty }
 
 /** Of the Engine's folder. */

@@ -2,6 +2,7 @@
  * All that pages can ask of the Engine, with what is said both ways. Each group has a file here, and the Engine answers it
  * with `answers`. Event streams and the account have no line: the host alone asks for them.
  */
+import { agentMailLines } from './agentMail.ts'
 import { agentRunLines, memberLines } from './agentRuns.ts'
 import { artifactLines } from './artifacts.ts'
 import { approvalListLines, askLines } from './asks.ts'
@@ -12,7 +13,7 @@ import { connectorLines } from './connectors.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
 import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
-import { fleetRunLines, fleetWorkerLines } from './fleet.ts'
+import { fleetBoardLines, fleetEventLines, fleetRunLines, fleetWorkerLines } from './fleet.ts'
 import { goalLines } from './goals.ts'
 import { hookLines } from './hooks.ts'
 import { infoLines } from './info.ts'
@@ -35,6 +36,7 @@ import { quotaLines, usageLines } from './usage.ts'
 import { workspaceLines } from './workspace.ts'
 
 export const engineLines = {
+  ...agentMailLines,
   ...agentRunLines,
   ...approvalListLines,
   ...artifactLines,
@@ -51,6 +53,8 @@ export const engineLines = {
   ...externalAgentLines,
   ...featureLines,
   ...fileRewindLines,
+  ...fleetBoardLines,
+  ...fleetEventLines,
   ...fleetRunLines,
   ...fleetWorkerLines,
   ...gitLines,

@@ -48,17 +48,6 @@ export const engineRoutes = {
   // Fleet
   '/v1/fleet/profiles': 'GET',
   '/v1/fleet/profiles/{id}/document': 'GET PUT',
-  '/v1/fleet/runs/{id}/board': 'GET POST',
-  '/v1/fleet/runs/{id}/board/events': 'GET',
-  '/v1/fleet/runs/{id}/events': 'GET',
-  '/v1/fleet/runs/{id}/events/replay': 'GET',
   '/v1/fleet/runs/{id}/receipts/{id}': 'GET',
   '/v1/fleet/workers/{id}': 'GET',
-
-  // Agent mail
-  '/v1/agent-mail': 'POST',
-  '/v1/threads/{id}/agent-mail': 'GET',
-  '/v1/threads/{id}/agent-mail/{id}/cancel': 'POST',
-  '/v1/threads/{id}/agent-mail/{id}/deliver': 'POST',
-  '/v1/threads/{id}/agent-mail/{id}/read': 'POST',
 }
