@@ -25,7 +25,7 @@ export function createAskForHook(known: KnownHooks) {
     const answer = await row.allowed({
       kind: 'command',
       summary,
-      description: `It would run by itself from now on. Somebody else than you has written it into ${hooksPath}.`,
+      description: `It would run by itself from now on. It was written into ${hooksPath}, and not on the page of your hooks.`,
       grantKey: `hook ${JSON.stringify([event, matcher, condition, command, seconds])}`,
       trusted: true,
       makesNoRule: true,

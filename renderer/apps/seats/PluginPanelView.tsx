@@ -62,6 +62,8 @@ function Panel({ plugin }: { plugin: PluginRecord }) {
     >
       {content !== plugin.content_hash && (
         <Notice
+          // Only a new one is read out.
+          key={String(isWaiting)}
           className={styles.notice}
           action={
             isWaiting
