@@ -44,8 +44,14 @@ export interface ThreadRecord {
   environment?: { id: string; provider_kind: string }
   goal?: GoalRecord
   origin?: { kind: 'user' | 'agent' | 'automation' | 'plugin' }
-  /** It does a part of that conversation's work, and is named so there. */
-  helps?: { thread: string; agent_id: string; name: string; writable_paths?: string[] | undefined }
+  /** It does a part of that conversation's work, and is named so there. `most`: what it may do even if that may do more. */
+  helps?: {
+    thread: string
+    agent_id: string
+    name: string
+    writable_paths?: string[] | undefined
+    most?: Posture | undefined
+  }
   /** Missing where this program's own agent does the work. */
   executor?: ExecutorRecord
   created_at: string

@@ -141,6 +141,42 @@ it('asks in the conversation that it belongs to, where one answer settles both a
   expect((await engine.snapshot(thread)).thread).toMatchObject({ pending_attention_count: 0 })
 })
 
+it('brings a worker’s question to the conversation, by its name, and the answer back', async () => {
+  const { engine, thread } = await sitDown()
+  const ask = call('request_user_input', { questions: [{ question: 'Which colour?' }] })
+  const id = await make(engine, { Painter: `${ask}\n${finish()}` }, thread)
+  await start(engine, id)
+  const asked = await vi.waitFor(async () => {
+    const { pending_user_inputs: all } = await engine.snapshot(thread)
+    expect(all).toMatchObject([{ request: { questions: [{ header: 'Painter', question: 'Which colour?' }] } }])
+    return all[0]!
+  }, patience)
+  const answers = [{ id: 'q1', kind: 'custom', label: 'Red', value: 'Red' }]
+  expect((await engine.ask('POST', `/v1/user-input/${thread}/${asked.input_id}`, { answers })).status).toBe(200)
+  await missionIs(engine, id, 'completed')
+  expect((await engine.snapshot(thread)).pending_user_inputs).toEqual([])
+
+  // What is made of its conversation is the person's own, with no more rights.
+  await engine.ask('PATCH', `/v1/threads/${thread}`, { permission_posture: 'ask' })
+  const { body: members } = await engine.ask<FleetMembership>('GET', `/v1/fleet/runs/${id}/membership`)
+  await engine.ask('POST', `/v1/threads/${members.workers[0]!.thread_id}/fork`, {})
+  const listed = (await engine.ask<ThreadSummary[]>('GET', '/v1/threads')).body
+  expect(listed.map((one) => one.permission_posture)).toEqual(['ask', 'ask'])
+})
+
+it('leaves open what the person interrupts, and goes on with it when they say so', async () => {
+  const { engine, thread } = await sitDown()
+  const id = await make(engine, { one: `wait 3000\n${write('one.txt')}\n${finish()}` }, thread)
+  await start(engine, id)
+  const [first] = await workers(engine, id)
+  await engine.ask('POST', `/v1/fleet/workers/${first!.worker_id}/interrupt`)
+  await missionIs(engine, id, 'paused')
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['waiting_for_user', 'interrupted'])
+  await start(engine, id)
+  await missionIs(engine, id, 'completed')
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['completed', 'interrupted', 'completed'])
+})
+
 it('keeps workers to their part and away from git, whatever the conversation may do', async () => {
   const { engine, thread } = await sitDown()
   const at = (path: string) => join(engines.folder, path)

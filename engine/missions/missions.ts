@@ -6,7 +6,7 @@ import { type Clock, pause } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { Turn } from '#engine/agent/provider.ts'
-import { loadSpecialist } from '#engine/crew/specialists.ts'
+import { loadSpecialist, type Specialist } from '#engine/crew/specialists.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
@@ -14,6 +14,7 @@ import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn } from '#engine/threads/begin.ts'
 import { endTurn } from '#engine/threads/endings.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
+import { withPosture } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { newThread } from '#engine/threads/newThread.ts'
 import { readPosture } from '#engine/threads/posture.ts'
@@ -135,10 +136,14 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
   function begin(sql: Writing, mission: Mission, task: Task, at: string) {
     const leader = loadThread(sql, mission.thread!)
     const id = newId('agent')
-    const thread: ThreadSummary = {
-      ...((task.thread && loadThread(sql, task.thread)) || conversationFor(sql, mission, task, leader, at)),
-      helps: { thread: mission.thread!, agent_id: id, name: task.name, writable_paths: boundsOf(task) },
-    }
+    const specialist = specialistFor(sql, task)
+    const thread = withPosture(sql, {
+      ...((task.thread && loadThread(sql, task.thread)) || conversationFor(mission, task, { leader, specialist }, at)),
+      helps: {
+        ...{ thread: mission.thread!, agent_id: id, name: task.name, writable_paths: boundsOf(task) },
+        most: readPosture(specialist?.permission_posture ?? '') ?? undefined,
+      },
+    })
     saveThread(sql, thread)
     task.thread = thread.id
     const workspace = findFolder(thread.workspace)
@@ -154,10 +159,17 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     return { event, go: () => {} }
   }
 
-  function conversationFor(sql: Sql, mission: Mission, task: Task, leader: ThreadSummary | null, at: string) {
-    const { folder } = mission
-    const [, saved] = /^vuzez:(.+)$/.exec(task.agent_profile ?? '') ?? []
-    const specialist = saved === undefined ? null : loadSpecialist(sql, saved)
+  const specialistFor = (sql: Sql, { agent_profile: profile = '' }: Task) => {
+    const [, saved] = /^vuzez:(.+)$/.exec(profile) ?? []
+    return saved === undefined ? null : loadSpecialist(sql, saved)
+  }
+
+  function conversationFor(
+    mission: Mission,
+    task: Task,
+    { leader, specialist }: { leader: ThreadSummary | null; specialist: Specialist | null },
+    at: string,
+  ) {
     const { model, model_provider, model_provider_id, reasoning_effort } = leader?.executor ? {} : (leader ?? {})
     const own = {
       model: task.model ?? specialist?.model,
@@ -170,9 +182,8 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     return newThread(
       {
         ...Object.fromEntries(Object.entries(thinks).filter(([, value]) => value)),
-        ...{ title: task.name, workspace: folder, origin: { kind: 'agent' }, system_prompt: rulesFor(mission, task) },
-        // No less than the other conversation allows, unless its own rights are tighter.
-        permission_posture: readPosture(specialist?.permission_posture ?? '') ?? 'full_access',
+        ...{ title: task.name, workspace: mission.folder, origin: { kind: 'agent' } },
+        system_prompt: rulesFor(mission, task),
         ...(specialist && { vuzez_id: specialist.id }),
       },
       at,
@@ -192,10 +203,11 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       if (check) attempt.check = check
       task.status = attempt.outcome = check && check.exit_code !== 0 ? 'failed' : 'completed'
       if (task.status === 'failed') attempt.error = `Its check didn’t pass: ${check!.command}`
+    } else if (attempt.is_given_up) {
+      task.status = attempt.outcome = 'cancelled'
     } else if (turn?.status === 'interrupted') {
-      attempt.outcome = attempt.is_given_up ? 'cancelled' : 'interrupted'
-      task.status = attempt.is_given_up ? 'cancelled' : 'enqueued'
-      task.is_held = !attempt.is_given_up
+      attempt.outcome = 'interrupted'
+      Object.assign(task, { status: 'enqueued', is_held: true })
     } else {
       task.status = attempt.outcome = 'failed'
       attempt.error = turn?.error ?? report?.summary ?? unsaid
@@ -305,8 +317,9 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     }
     await store.write((sql) => saveMission(sql, mission))
     const end = () => {
-      // What a dying Engine was at can go on later.
-      if (!isStopping) stop(mission.id).catch((error) => log(`${name} goes on by itself: ${String(error)}`))
+      // What a dying Engine was at can go on later, and so can what the person has interrupted.
+      const isAtIt = !isStopping && store.read((sql) => loadMission(sql, mission.id))?.status === 'running'
+      if (isAtIt) stop(mission.id).catch((error) => log(`${name} goes on by itself: ${String(error)}`))
     }
     signal.addEventListener('abort', end, { once: true })
     if (!signal.aborted) await start(mission.id)

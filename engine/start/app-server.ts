@@ -36,6 +36,7 @@ import { configRoutes } from '#engine/settings/routes.ts'
 import { createSettings } from '#engine/settings/settings.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { folderGrants, ruleInWords } from '#engine/threads/grants.ts'
+import { withPosture } from '#engine/threads/helpers.ts'
 import type { InstructionsFor } from '#engine/threads/providerTurn.ts'
 import { threadRoutes } from '#engine/threads/routes.ts'
 import type { ThreadNeeds } from '#engine/threads/routes/needs.ts'
@@ -221,7 +222,11 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...needs.routes({
         store,
         threadFolder,
-        threadPosture: (id) => store.read((sql) => loadThread(sql, id))?.permission_posture ?? 'ask',
+        threadPosture: (id) =>
+          store.read((sql) => {
+            const thread = loadThread(sql, id)
+            return (thread && withPosture(sql, thread).permission_posture) ?? 'ask'
+          }),
         occupant: (folder, except) => store.read((sql) => occupantOf(sql, folder, except)),
         folderGone: (folder) => store.write((sql) => forgetFolder(sql, folder)),
       }),

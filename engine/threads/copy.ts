@@ -5,6 +5,7 @@ import type { Answer } from '#engine/http/route.ts'
 import type { ItemRecord, ThreadSummary, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Message } from './begin.ts'
+import { withPosture } from './helpers.ts'
 import { newId } from './ids.ts'
 import { loadItem, saveItem } from './items.ts'
 import { saveThread } from './threads.ts'
@@ -23,7 +24,9 @@ const isOpen = ({ status }: TurnRecord | ItemRecord) => status === 'queued' || s
 export function copyThread(sql: Sql, source: ThreadSummary, id: string, turnIds: string[], at: string): ThreadSummary {
   const last = turnIds.map((turnId) => copyTurn(sql, source.id, turnId, id, at)).at(-1)
   const thread: ThreadSummary = {
-    ...source,
+    ...withPosture(sql, source),
+    // It works for nobody but the person.
+    ...(source.helps && { helps: undefined, system_prompt: undefined }),
     id,
     parent_thread_id: source.id,
     // Without any turn it is named after the message that is yet to come.

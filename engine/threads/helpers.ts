@@ -28,12 +28,14 @@ export const waitingIn = (sql: Sql, thread: string) =>
 
 const freedom: Posture[] = ['never', 'ask', 'accept_edits', 'auto_review', 'full_access']
 
-/** It may do what the other one may at this moment, and no more than it may itself. */
-export function withPosture(sql: Sql, thread: ThreadSummary): ThreadSummary {
-  const leader = thread.helps && loadThread(sql, thread.helps.thread)
-  if (!leader) return thread
-  const rank = ({ permission_posture: posture = 'ask' }: ThreadSummary) => freedom.indexOf(posture)
-  return rank(leader) < rank(thread) ? { ...thread, permission_posture: leader.permission_posture ?? 'ask' } : thread
+/** It may do what the other one may at this moment, unless its own rights are tighter. */
+export function withPosture<Thread extends ThreadSummary>(sql: Sql, thread: Thread): Thread {
+  const { helps } = thread
+  if (!helps) return thread
+  const { permission_posture: theirs = 'ask' } = loadThread(sql, helps.thread) ?? {}
+  const { most = theirs } = helps
+  const permission_posture = freedom.indexOf(most) < freedom.indexOf(theirs) ? most : theirs
+  return { ...thread, permission_posture, auto_approve: permission_posture === 'full_access' }
 }
 
 const withName = (request: unknown, { name }: Helper) => {
