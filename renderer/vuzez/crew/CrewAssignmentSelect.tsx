@@ -40,6 +40,7 @@ export function CrewAssignmentSelect({ agent: { agentId } }: { agent: Pick<Agent
       <Select
         label={label}
         aria-describedby={hintId}
+        presentation="auto"
         value={assigned?.id ?? nobody}
         disabled={error || conversation === null || !agentId}
         options={[
