@@ -72,13 +72,15 @@ export function memoryTools({ store, clock, isTrusted, isOn, knows }: ToolNeeds)
         if (replaced && 'near' in replaced) return notFound(replaced.near)
         const text = cleaned(fact)
         const isKnownPlace = turn.workspace === null || (await isTrusted(turn.workspace))
+        // What one agent asks of another is nobody's wish but its own. The turn looks into the store for it, which it
+        // can't do in the middle of a change.
+        const isAskedByPerson = asked && turn.kind !== 'worker'
 
         const call = callOf('remember', text)
         const outcome = await deed({ turn, callId: id }, call, async (row) => {
           const made = await store().write((sql) => {
             checkIsOn()
-            // What one agent asks of another is nobody's wish but its own.
-            const isTheirs = asked && isKnownPlace && turn.kind !== 'worker' && !hasReadStrangers(sql, turn.threadId)
+            const isTheirs = isAskedByPerson && isKnownPlace && !hasReadStrangers(sql, turn.threadId)
             return addFact(sql, {
               ...{ project, text, at: clock.now(), origin: turn.threadId },
               folder: project === null ? null : turn.workspace,
