@@ -10,7 +10,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
-import { RecycleDialog } from '#renderer/vuzez/crew/RecycleDialog.tsx'
+import { RecycleHomeDialog } from '#renderer/vuzez/crew/RecycleHomeDialog.tsx'
 import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
 import { ImportSpecialist } from '#renderer/vuzez/templates/ImportSpecialist.tsx'
 import { ShareSpecialist } from '#renderer/vuzez/templates/ShareSpecialist.tsx'
@@ -105,7 +105,7 @@ export function OsselsPage(): ReactNode {
       <ExternalAgentsSection />
 
       {over?.kind === 'edit' && <CrewEditor key={over.about.id} identity={over.about} onClose={close} />}
-      {over?.kind === 'recycle' && <RecycleDialog member={over.about} name={over.about.name} onClose={close} />}
+      {over?.kind === 'recycle' && <RecycleHomeDialog member={over.about} name={over.about.name} onClose={close} />}
       {over?.kind === 'share' && <ShareSpecialist one={over.about} onClose={close} />}
       {over?.kind === 'remove' && <RemoveSpecialist one={over.about} onClose={close} />}
       {over?.kind === 'import' && <ImportSpecialist key={over.link} link={over.link} onClose={close} />}

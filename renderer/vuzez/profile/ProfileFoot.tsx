@@ -19,7 +19,7 @@ import {
   RefreshIcon,
 } from '#renderer/kit/icons/icons.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { RecycleDialog } from '#renderer/vuzez/crew/RecycleDialog.tsx'
+import { RecycleHomeDialog } from '#renderer/vuzez/crew/RecycleHomeDialog.tsx'
 import { ImportSpecialist } from '#renderer/vuzez/templates/ImportSpecialist.tsx'
 import { ShareSpecialist } from '#renderer/vuzez/templates/ShareSpecialist.tsx'
 import styles from './profile.module.css'
@@ -93,7 +93,7 @@ export function ProfileFoot({ member, name, brain, onLeave }: ProfileFootProps):
       <Button {...lead} icon={<DownloadIcon />} onClick={() => setOver('import')} data-profile-template-import="">
         {translate('vuzez.template.import')}
       </Button>
-      {over === 'recycle' && <RecycleDialog {...{ member, name }} onClose={close} />}
+      {over === 'recycle' && <RecycleHomeDialog {...{ member, name }} onClose={close} />}
       {over === 'import' && <ImportSpecialist link="" onClose={close} />}
       {over && typeof over === 'object' && <ShareSpecialist one={over.share} onClose={close} />}
     </footer>

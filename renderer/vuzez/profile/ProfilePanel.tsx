@@ -18,8 +18,8 @@ import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { homeStateOf } from '#renderer/vuzez/crew/status.ts'
 import { VuzezCaption } from '#renderer/vuzez/row/VuzezCaption.tsx'
 import { useFocusBack } from '#renderer/vuzez/sheets/useFocusBack.ts'
-import { AboutSpecialist } from './AboutSpecialist.tsx'
-import { AboutVuzez } from './AboutVuzez.tsx'
+import { SpecialistAboutTab } from './SpecialistAboutTab.tsx'
+import { MainVuzezAboutTab } from './MainVuzezAboutTab.tsx'
 import { ProfileActions } from './ProfileActions.tsx'
 import { ProfileFoot } from './ProfileFoot.tsx'
 import styles from './profile.module.css'
@@ -88,9 +88,9 @@ export function ProfilePanel(): ReactNode {
             <ProfileActions {...{ member, brain }} onLeave={() => isDrawer && close()} />
           </section>
           {member ? (
-            <AboutSpecialist one={member} brain={brain} onLeave={() => isDrawer && close()} />
+            <SpecialistAboutTab one={member} brain={brain} onLeave={() => isDrawer && close()} />
           ) : (
-            <AboutVuzez brain={brain} />
+            <MainVuzezAboutTab brain={brain} />
           )}
         </div>
       </ScrollArea>

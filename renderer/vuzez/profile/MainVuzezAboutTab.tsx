@@ -15,13 +15,13 @@ import { isCandidate } from '#renderer/vuzez/memory/lens.ts'
 import { useMemoryLens } from '#renderer/vuzez/memory/lensStore.ts'
 import { setVuzezColor, setVuzezName, useVuzezNameShared } from '#renderer/vuzez/settings/nameAndColour.ts'
 import { useSoulDocument } from '#renderer/vuzez/soul/soul.ts'
-import { ColorRow } from './ColorRow.tsx'
+import { ProfileColorPicker } from './ProfileColorPicker.tsx'
 import { firstLine } from './firstLine.ts'
-import { NameRow } from './NameRow.tsx'
+import { ProfileNameRow } from './ProfileNameRow.tsx'
 import { ProfileCard } from './ProfileCard.tsx'
 import styles from './profile.module.css'
 
-export function AboutVuzez({ brain }: { brain: string | null }): ReactNode {
+export function MainVuzezAboutTab({ brain }: { brain: string | null }): ReactNode {
   const name = useVuzezStatus(({ name }) => name)
   const color = useCurrentVuzezColor()
   const isShared = useVuzezNameShared()
@@ -41,13 +41,13 @@ export function AboutVuzez({ brain }: { brain: string | null }): ReactNode {
         <MemoryCard />
       </section>
       <section className={styles.traits}>
-        <NameRow
+        <ProfileNameRow
           id="default"
           name={name}
           hint={translate(isShared ? 'your_vuzez.name.shared' : 'your_vuzez.name.here', { name: usualName })}
           onSave={(text) => tell(setVuzezName(text === usualName ? null : text || null))}
         />
-        <ColorRow
+        <ProfileColorPicker
           selected={color}
           choices={own ? [...VUZEZ_CHARACTER_COLORS, own] : VUZEZ_CHARACTER_COLORS}
           onChoose={(id) => void tell(setVuzezColor(id))}

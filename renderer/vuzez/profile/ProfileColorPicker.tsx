@@ -4,7 +4,7 @@ import { Radio, RadioGroupRoot } from '#renderer/kit/choice/choiceParts.tsx'
 import type { VuzezGradient } from '#renderer/vuzez/look/colour.ts'
 import styles from './profile.module.css'
 
-interface ColorRowProps {
+interface ProfileColorPickerProps {
   selected: string
   choices: readonly VuzezGradient[]
   onChoose(id: string): void
@@ -18,7 +18,7 @@ const swatch = ({ light, dark }: VuzezGradient) =>
 
 const nameOf = ({ id }: VuzezGradient) => id.charAt(0).toUpperCase() + id.slice(1)
 
-export const ColorRow = ({ selected, choices, onChoose }: ColorRowProps): ReactNode => (
+export const ProfileColorPicker = ({ selected, choices, onChoose }: ProfileColorPickerProps): ReactNode => (
   <div className={styles.trait}>
     <span>{translate('your_vuzez.color')}</span>
     <RadioGroupRoot

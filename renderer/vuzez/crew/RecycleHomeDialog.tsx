@@ -11,14 +11,14 @@ import { failed, recycleToastKey } from './homeResult.ts'
 import { recycleVuzezHome } from './homes.ts'
 import { useHomeNeeds } from './useHomeNeeds.ts'
 
-interface RecycleDialogProps {
+interface RecycleHomeDialogProps {
   /** Null for the Vuzez itself. */
   member: VuzezIdentity | null
   name: string
   onClose(): void
 }
 
-export function RecycleDialog({ member, name, onClose }: RecycleDialogProps): ReactNode {
+export function RecycleHomeDialog({ member, name, onClose }: RecycleHomeDialogProps): ReactNode {
   const toasts = useToastManager()
   const homeNeeds = useHomeNeeds()
   const [isBusy, setBusy] = useState(false)

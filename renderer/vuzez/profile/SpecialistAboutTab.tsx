@@ -11,21 +11,21 @@ import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { VUZEZ_IDENTITY_COLORS } from '#renderer/vuzez/crew/registry.ts'
 import { saveSpecialist } from '#renderer/vuzez/crew/sync.ts'
 import { VUZEZ_CHARACTER_COLORS } from '#renderer/vuzez/look/colour.ts'
-import { ColorRow } from './ColorRow.tsx'
+import { ProfileColorPicker } from './ProfileColorPicker.tsx'
 import { firstLine } from './firstLine.ts'
-import { NameRow } from './NameRow.tsx'
+import { ProfileNameRow } from './ProfileNameRow.tsx'
 import { ProfileCard } from './ProfileCard.tsx'
 import styles from './profile.module.css'
 
 const colours = VUZEZ_CHARACTER_COLORS.filter(({ id }) => (VUZEZ_IDENTITY_COLORS as readonly string[]).includes(id))
 
-interface AboutSpecialistProps {
+interface SpecialistAboutTabProps {
   one: VuzezIdentity
   brain: string | null
   onLeave(): void
 }
 
-export function AboutSpecialist({ one, brain, onLeave }: AboutSpecialistProps): ReactNode {
+export function SpecialistAboutTab({ one, brain, onLeave }: SpecialistAboutTabProps): ReactNode {
   const host = useContext(HostContext)!
   const toasts = useToastManager()
   const { id, name, color, instructions } = one
@@ -55,13 +55,17 @@ export function AboutSpecialist({ one, brain, onLeave }: AboutSpecialistProps): 
         />
       </section>
       <section className={styles.traits}>
-        <NameRow
+        <ProfileNameRow
           id={id}
           name={name}
           hint={translate('crew.name_hint')}
           onSave={async (text) => !text || text === name || change({ name: text })}
         />
-        <ColorRow selected={color} choices={colours} onChoose={(color) => void change({ color } as typeof one)} />
+        <ProfileColorPicker
+          selected={color}
+          choices={colours}
+          onChoose={(color) => void change({ color } as typeof one)}
+        />
         {brain && (
           <ul>
             <li>

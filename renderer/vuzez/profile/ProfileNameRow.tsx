@@ -7,7 +7,7 @@ import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { setVuzezRenaming, useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
 import styles from './profile.module.css'
 
-interface NameRowProps {
+interface ProfileNameRowProps {
   /** Whose it is. */
   id: string
   name: string
@@ -17,7 +17,7 @@ interface NameRowProps {
   onSave(name: string): Promise<boolean>
 }
 
-export function NameRow(props: NameRowProps): ReactNode {
+export function ProfileNameRow(props: ProfileNameRowProps): ReactNode {
   const isRenaming = useVuzezView(({ renaming }) => renaming)
   const edit = useRef<HTMLButtonElement>(null)
   const was = useRef(isRenaming)
@@ -26,7 +26,7 @@ export function NameRow(props: NameRowProps): ReactNode {
     if (was.current && !isRenaming && !focusedElement()) giveFocus(edit.current)
     was.current = isRenaming
   }, [isRenaming])
-  if (isRenaming) return <NameForm {...props} />
+  if (isRenaming) return <ProfileNameForm {...props} />
   return (
     <div className={styles.trait}>
       <span>{translate('your_vuzez.name.label')}</span>
@@ -50,7 +50,7 @@ export function NameRow(props: NameRowProps): ReactNode {
 const longest = 32
 const firstLetters = (text: string) => [...text].slice(0, longest).join('')
 
-function NameForm({ id, name, hint, onSave }: NameRowProps) {
+function ProfileNameForm({ id, name, hint, onSave }: ProfileNameRowProps) {
   const { text, write, finish } = useKeptText(`vuzez name ${id}`, name)
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => field.current?.select(), [])
