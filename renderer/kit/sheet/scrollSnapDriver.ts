@@ -142,9 +142,8 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
     mine.animation.finished.then(
       () => {
         if (playing !== mine) return
-        // What is shown now is scrolled: closed, it must not flash up before it is taken away.
+        // Its place is scrolled to by now. A closed one is held below the window until it is taken away.
         if (to > CLOSED) stopPlaying()
-        playing = null
         done()
       },
       () => {},

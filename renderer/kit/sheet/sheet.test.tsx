@@ -5,6 +5,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
+import { Dialog, DialogBackdrop, DialogContent, DialogTitle, DialogTrigger } from '#renderer/kit/dialog/dialogParts.tsx'
 import { Menu, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import type { PopupOptions } from '#renderer/kit/popup/types.ts'
@@ -148,6 +149,10 @@ describe('on a small touch screen', () => {
     await isGone()
     await expect.element(page.getByRole('combobox')).toHaveFocus()
     expect(chosen).not.toHaveBeenCalled()
+    // It comes as it came first, also when it has stayed on the page.
+    await tap('Crew', 'combobox')
+    await isThere()
+    await restsAt(HEIGHT / 2)
   })
 
   it('a menu is as high as what it holds, and a submenu takes its place', async () => {
@@ -163,6 +168,12 @@ describe('on a small touch screen', () => {
     await tap('More')
     await isThere()
     await restsAtItsHeight()
+    await finger('down', 300, 100)
+    await finger('up', 300, 100)
+    await isGone()
+    await tap('More')
+    await isThere()
+    await restsAtItsHeight()
     await tap('Move', 'menuitem')
     await expect.element(page.getByRole('menuitem', { name: 'Up' })).toBeVisible()
     await expect.element(page.getByText('Copy')).not.toBeVisible()
@@ -175,6 +186,31 @@ describe('on a small touch screen', () => {
     await tap('Up', 'menuitem')
     await isGone()
     expect(pressed).toHaveBeenCalledOnce()
+  })
+
+  it('a dialog comes over its own backdrop, which grows clear as it goes', async () => {
+    show(
+      <Dialog presentation="auto">
+        <DialogTrigger>Ask</DialogTrigger>
+        <DialogBackdrop data-testid="behind" style={{ position: 'fixed', inset: 0 }} />
+        <DialogContent className="glass">
+          <DialogTitle>Sure?</DialogTitle>
+          <div style={{ height: 200 }} />
+        </DialogContent>
+      </Dialog>,
+    )
+    await tap('Ask')
+    await isThere()
+    await restsAtItsHeight()
+    const behind = () => Number(getComputedStyle(page.getByTestId('behind').element()).opacity)
+    expect(behind()).toBeGreaterThan(0.95)
+    await finger('down', 300, 500)
+    for (const y of [520, 550, 590]) await finger('move', 300, y)
+    await vi.waitFor(() => expect(behind()).toBeLessThan(0.9))
+    await finger('move', 300, 690)
+    await finger('up', 300, 690)
+    await isGone()
+    await expect.element(page.getByText('Ask')).toHaveFocus()
   })
 
   it('comes back when the page keeps it open', async () => {
