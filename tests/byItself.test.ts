@@ -1,5 +1,7 @@
 /** The real Engine with a model that thinks as told, at work while nobody is there. */
 import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Automation } from '#core/engine/automations.ts'
 import { createMovableTime } from '#engine/testing/time.ts'
@@ -98,4 +100,44 @@ test('what is asked for every Friday is asked about first, and happens on Friday
     'It is set.',
     'Nothing did.',
   ])
+})
+
+test('what the person allows only after its time is not made, and a run reads no secrets in what has changed', async () => {
+  const late = { name: 'Tea', instructions: 'Say that the tea is ready.', schedule: 'FREQ=ONCE;IN=20' }
+  const { place, time, engine, told } = await sitDown({
+    'Tell me in twenty minutes.': `call create_routine ${JSON.stringify(late)}\nthen\nsay Well.`,
+    'Say what is new.': 'call git_changes {}\nthen\nsay That.',
+  })
+  const thread = await engine.begin(place.folder)
+  await engine.say(thread, 'Tell me in twenty minutes.')
+  const [asked] = await engine.events(thread, ({ event }) => event === 'approval.required').then((all) => all.slice(-1))
+  time.set(time.now() + 3_600_000)
+  await engine.request('POST', `/v1/approvals/${String(asked!.payload.approval_id)}`, { decision: 'allow' })
+  await engine.events(thread, ({ event }) => event === 'turn.completed')
+  expect([await routines(engine), told('in twenty minutes').text]).toEqual([
+    [],
+    expect.stringContaining('never comes due'),
+  ])
+
+  const git = (...words: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...words], {
+      ...{ cwd: place.folder, env: place.environment },
+    })
+  const write = (text: string) => {
+    for (const name of ['.env', 'kite.txt']) writeFileSync(join(place.folder, name), `${name} ${text}\n`)
+  }
+  write('before')
+  git('init', '-q')
+  git('add', '-f', '.env', 'kite.txt')
+  git('commit', '-q', '-m', 'Begin')
+  write('after')
+  const { id } = await engine.request<Automation>('POST', '/v1/automations', {
+    ...{ name: 'News', prompt: 'Say what is new.', rrule: 'FREQ=DAILY', ...rights },
+  })
+  await engine.request('POST', `/v1/automations/${id}/run`)
+  await ended(engine)
+  const { text } = told('Say what is new.')
+  expect(text).toContain('+kite.txt after')
+  expect(text).toContain('.env +1 -1, off limits for agents')
+  expect(text).not.toMatch(/\.env (before|after)/)
 })

@@ -1,5 +1,6 @@
 /** What a run can look up without commands: the folder's history, what has changed there, and the other conversations. */
 import { basename } from 'node:path'
+import { gitUnquoted } from '#core/git/names.ts'
 import { z } from '#core/schema.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import type { ThreadSummary } from '#engine/records.ts'
@@ -12,10 +13,14 @@ import { listThreads } from '#engine/threads/threads.ts'
 import { cutLines, deed, done, rowLimit } from '#engine/tools/deeds/deed.ts'
 import { defineTool, tell } from '#engine/tools/model/define.ts'
 import type { Tool, ToolCall } from '#engine/tools/tool.ts'
+import type { Fence } from '#engine/tools/fence/fence.ts'
 import type { Git, GitAnswer } from '#engine/workspace/git.ts'
+import type { GitDiff } from '#engine/workspace/gitDiff.ts'
 
 export interface OverviewNeeds {
   git: Pick<Git, 'graph' | 'status' | 'diff'>
+  /** What the agent may not read there. */
+  fenceFor(folder: string): Promise<Pick<Fence, 'isSecret'>>
   store: Pick<Store, 'read'>
   now(): number
   /** When the routine that runs in this turn ran before. */
@@ -34,7 +39,7 @@ const since = z
     'A date or time, such as 2026-03-02T08:00. Leave it out for when this automation last ran, or else for a day ago',
   )
 
-export function overviewTools({ git, store, now, lastRun }: OverviewNeeds): Tool[] {
+export function overviewTools({ git, fenceFor, store, now, lastRun }: OverviewNeeds): Tool[] {
   const timeOf = (given: string | undefined, turn: Turn) => {
     const text = given ?? lastRun(turn)
     const at = text === undefined ? now() - day : Date.parse(/^\d+-\d+-\d+$/.test(text) ? `${text}T00:00` : text)
@@ -105,8 +110,15 @@ export function overviewTools({ git, store, now, lastRun }: OverviewNeeds): Tool
       run: (input, call) =>
         look(call, 'git_changes', input, 'Look at the changes', async () => {
           const base = input.after === 'HEAD' ? null : input.after
-          const { files, diff, truncated } = known(await git.diff(folderOf(call.turn), mostLetters, base))
-          const names = files.map(({ path, added, deleted }) => `${path} +${added ?? '?'} -${deleted ?? '?'}`)
+          const folder = folderOf(call.turn)
+          const fence = await fenceFor(folder)
+          const changes = known(await git.diff(folder, mostLetters, base))
+          const { files, truncated } = changes
+          const diff = withoutSecrets(changes, fence)
+          const names = files.map(
+            ({ path, added, deleted }) =>
+              `${path} +${added ?? '?'} -${deleted ?? '?'}${fence.isSecret(path) ? ', off limits for agents' : ''}`,
+          )
           const rest = truncated ? '\n[There is more. Read the files for the rest.]' : ''
           return files.length ? `${names.join('\n')}\n\n${diff}${rest}` : 'No file that git follows has changed.'
         }),
@@ -141,6 +153,19 @@ const isOpen = ({ latest_turn_status: status, pending_attention_count: asks }: T
 function folderOf({ workspace }: Turn) {
   if (workspace === null) throw new Error('This conversation has no folder.')
   return workspace
+}
+
+/** The changes of those files that the agent may read. */
+function withoutSecrets({ files, diff }: Pick<GitDiff, 'files' | 'diff'>, { isSecret }: Pick<Fence, 'isSecret'>) {
+  const open = new Set(files.flatMap(({ path }) => (isSecret(path) ? [] : path)))
+  return diff
+    .split(/^(?=diff --git )/m)
+    .filter((part) => {
+      const [, path = ''] = /^diff --git .* ("?b\/.*)$/m.exec(part) ?? []
+      const [, before] = /^rename from (.*)$/m.exec(part) ?? []
+      return open.has(gitUnquoted(path).slice(2)) && !(before && isSecret(gitUnquoted(before)))
+    })
+    .join('')
 }
 
 function known<T>(answer: GitAnswer<T>): T {

@@ -13,13 +13,14 @@ export interface ScheduleNeeds extends Omit<BeginNeeds, 'catalog'> {
   /** The folder of this Engine, as a real path. */
   workspace: string
   git: OverviewNeeds['git']
+  fenceFor: OverviewNeeds['fenceFor']
   log(line: string): void
 }
 
 export type Schedule = ReturnType<typeof createSchedule>
 
 export function createSchedule(needs: ScheduleNeeds) {
-  const { store, clock, git } = needs
+  const { store, clock, git, fenceFor } = needs
   const rounds = createRounds({ ...needs, beginnings: createBeginnings(needs) })
   const routines = createRoutines(needs)
 
@@ -31,7 +32,7 @@ export function createSchedule(needs: ScheduleNeeds) {
     routes: scheduleRoutes({ ...needs, routines, rounds }),
     stop: rounds.stop,
     /** What a run can look up. */
-    overview: overviewTools({ git, store, now: clock.now, lastRun: (turn) => runOf(turn)?.last_run_at }),
+    overview: overviewTools({ git, fenceFor, store, now: clock.now, lastRun: (turn) => runOf(turn)?.last_run_at }),
     /** Another text after each change that pages would show. */
     version: () =>
       store.read((sql) => {
@@ -41,9 +42,12 @@ export function createSchedule(needs: ScheduleNeeds) {
     /** Throws in words when it could never run. It is there only once it was added. */
     async propose(given: NewRoutine) {
       const routine = await routines.prepare(given)
+      /** Answers it as it was added: while the person was thinking, its time may have come, and its session gone. */
       const add = async () => {
-        await store.write((sql) => routines.add(sql, routine))
+        const now = await routines.prepare(routine)
+        await store.write((sql) => routines.add(sql, now))
         await rounds.now()
+        return now
       }
       return { routine, add }
     },

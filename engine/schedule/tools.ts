@@ -36,9 +36,9 @@ export async function makeRoutine(
       ...{ grantKey: `make ${routine.id}`, trusted: false },
     })
     if (answer !== 'yes') return { how: answer }
-    await add()
+    const { next_run_at: next } = await add()
     await row.end({ status: 'completed' })
-    return done(localTime(routine.next_run_at!))
+    return done(localTime(next!))
   })
 }
 

@@ -38,6 +38,7 @@ import { createSlash } from '#engine/skills/slash.ts'
 import { standingRoutes } from '#engine/skills/standing.ts'
 import type { Store } from '#engine/store/store.ts'
 import { terminalRoutes } from '#engine/terminals/routes.ts'
+import { enterFenced } from '#engine/tools/fence/fence.ts'
 import { createRenewal } from '#engine/tools/renewal.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
 import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
@@ -156,7 +157,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     schedule: (given) =>
       (schedule = createSchedule({
         ...{ ...given, clock: systemClock, workspace, hooks: hooks.listening, isTrusted: workspaces.isTrusted, log },
-        ...{ git: workspaces.git, restoreFolder },
+        ...{ git: workspaces.git, fenceFor: (folder) => enterFenced(workspaces, folder, 'ask'), restoreFolder },
       })),
     crew(given) {
       const about = { ...given, clock: systemClock, souls: workspaces.souls, workspace }

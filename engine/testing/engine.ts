@@ -29,6 +29,7 @@ await runEngine(({ keys, workspace, log }) => ({
     createSchedule({
       ...{ ...given, workspace, log, isTrusted, clock: systemClock },
       git: { graph: none, status: none, diff: none },
+      fenceFor: async () => ({ isSecret: () => false }),
     }),
   sandbox: async () => 'none',
   abilities: [],

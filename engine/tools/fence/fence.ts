@@ -24,6 +24,8 @@ export interface Fence {
   readonly isFree: boolean
   readonly rules: FolderRules
   readonly bounds: Bounds | null
+  /** Whether what stands in that file, or has stood there, is not for agents. From the folder, and it may be gone. */
+  isSecret(path: string): boolean
   /** The whole disk, without what is off limits: only to read what the person has named. */
   disk(): Promise<Inside>
   /** How far a command reaches now. */
@@ -67,13 +69,13 @@ export async function enterFenced(
   const committed = once(() => lookAtRepository(workspaces, root))
   const isClosed = async (path: string, toChange = false) =>
     secrets.covers(path) || (all.covers(path) && (toChange || !(await (await committed()).isAsCommitted(path))))
+  // Conversations without a project work inside of a place that is hidden from all others.
+  const isHidden = (name: string, within: string) => hidden.some((one) => isInside(name, one) && !isInside(within, one))
 
   async function findIn(within: Inside, path: string, mayBeNew = false) {
     const place = await within.find(path, mayBeNew)
     for (const name of new Set([place.real, join(within.root, place.path)])) {
-      // Conversations without a project work inside of a place that is hidden from all others.
-      const isHidden = hidden.some((one) => isInside(name, one) && !isInside(within.root, one))
-      if (isHidden || (!isFree && (await isClosed(name, mayBeNew)))) {
+      if (isHidden(name, within.root) || (!isFree && (await isClosed(name, mayBeNew)))) {
         throw new OffLimits(`${place.path} is off limits for agents.`)
       }
       if (mayBeNew && stores.some((one) => isInside(name, one))) {
@@ -156,8 +158,9 @@ export async function enterFenced(
     find: (path, mayBeNew) => findIn(within, path, mayBeNew),
   })
   const disk = async () => fenced(await workspaces.enter(parse(root).root))
+  const isSecret = (path: string) => isHidden(join(root, path), root) || (!isFree && all.covers(join(root, path)))
 
-  return { inside: fenced(open), disk, isTrusted, isFree, rules, bounds, reach }
+  return { inside: fenced(open), isSecret, disk, isTrusted, isFree, rules, bounds, reach }
 }
 
 /** Some call the folder so in which Python keeps a project's packages. Without it nothing of the project runs. */
