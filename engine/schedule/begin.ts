@@ -87,10 +87,14 @@ export function createBeginnings(needs: BeginNeeds) {
     return thread
   }
 
-  /** In the write that is under way. Answers what is to be called once that is kept; null when nothing has begun. */
-  function begin(sql: Writing, id: string, refusal: string | null): (() => void) | null {
-    const task = loadTask(sql, id)
-    if (task?.status !== 'queued' || !canBegin(sql, task)) return null
+  /**
+   * In the write that is under way, with the task as it was prepared. Answers what is to be called once that is kept; null
+   * when nothing has begun.
+   */
+  function begin(sql: Writing, prepared: Task, refusal: string | null): (() => void) | null {
+    const task = loadTask(sql, prepared.id)
+    // Somebody else has begun it, or the person has changed what it does, which nobody has looked at yet.
+    if (task?.status !== 'queued' || !isSameWork(task, prepared) || !canBegin(sql, task)) return null
     const at = new Date(clock.now()).toISOString()
     const routine = task.routine === null ? null : loadRoutine(sql, task.routine)
     const target = findTarget(sql, task)
@@ -133,6 +137,9 @@ export function createBeginnings(needs: BeginNeeds) {
 
   return { canBegin, prepare, begin }
 }
+
+const isSameWork = (a: Task, b: Task) =>
+  (['prompt', 'workspace', 'destination_thread_id'] as const).every((what) => a[what] === b[what])
 
 const hasRoom = (sql: Sql) =>
   tasksThat(sql, 'running')

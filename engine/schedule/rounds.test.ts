@@ -1,7 +1,7 @@
 import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { endTurn, endTurns } from '#engine/threads/endings.ts'
@@ -28,16 +28,18 @@ afterEach(() => {
 })
 
 const clock = { ...systemClock, now: () => now }
+/** Nobody wants to wait for those who wait. */
+const hasty: typeof clock = { ...clock, after: (ms, act) => systemClock.after(ms / 50, act) }
 /** By the clock on the wall. */
 const at = (time: string) => {
   now = new Date(time).getTime()
 }
 
 /** An Engine of this folder, whose turns end at once, or never. */
-function open({ ends = true } = {}) {
+function open({ ends = true, hooks = undefined as object | undefined } = {}) {
   const ending: Promise<unknown>[] = []
   const needs = {
-    ...{ store, clock, workspace: folder, isTrusted: async () => true, log: () => {} },
+    ...{ store, clock: hooks ? hasty : clock, workspace: folder, isTrusted: async () => true, log: () => {}, hooks },
     settings: { value: () => 'auto' },
     catalog: {
       forNewThreads: () => null,
@@ -55,13 +57,17 @@ function open({ ends = true } = {}) {
     },
   } as unknown as Parameters<typeof createBeginnings>[0] & Parameters<typeof createRoutines>[0]
   const rounds = createRounds({ ...needs, workspace: folder, log: () => {}, beginnings: createBeginnings(needs) })
-  const { prepare, add } = createRoutines(needs)
+  const { prepare, add, edit } = createRoutines(needs)
   return {
     stop: rounds.stop,
     async make(given: Partial<NewRoutine>) {
       const routine = await prepare({ name: 'A', prompt: 'Look', rrule: 'FREQ=DAILY', folder, ...given })
       await store.write((sql) => add(sql, routine))
       return routine.id
+    },
+    async edit(id: string, given: Partial<NewRoutine>) {
+      const change = await edit(id, null, () => given)
+      await store.write(change)
     },
     async look() {
       await rounds.now()
@@ -158,4 +164,38 @@ it('pauses a routine that has no time left, and lets one follow the computer to 
   expect(store.read((sql) => listThreads(sql, { limit: 9 }, '9')).map(({ title, origin }) => [title, origin])).toEqual([
     ['Once', { kind: 'automation' }],
   ])
+})
+
+it('does what it is told by the time that it begins, and notes what falls due while a hook thinks', async () => {
+  at('2026-03-02T12:00')
+  const asked: string[] = []
+  let answer = (_: null) => {}
+  const admit = ({ prompt }: { prompt: string }) => {
+    asked.push(prompt)
+    if (prompt === 'Broken') throw new Error('This hook can’t be read.')
+    return prompt === 'Delete it' ? new Promise<null>((done) => (answer = done)) : null
+  }
+  const engine = open({ hooks: { admit: async (about: { prompt: string }) => admit(about) } })
+  const first = await engine.make({ name: 'A', prompt: 'Delete it', rrule: 'FREQ=ONCE;AT=2026-03-02T12:05' })
+  await engine.make({ name: 'B', prompt: 'Broken', rrule: 'FREQ=ONCE;AT=2026-03-02T12:06' })
+  await engine.make({ name: 'C', rrule: 'FREQ=ONCE;AT=2026-03-02T12:07' })
+  for (const time of ['12:05', '12:06', '12:07']) {
+    at(`2026-03-02T${time}`)
+    await engine.look()
+  }
+  await engine.edit(first, { prompt: 'Keep it' })
+  at('2026-03-02T12:30')
+  answer(null)
+  const runs = () => store.read((sql) => latestTasks(sql, undefined, 9)).map(({ name, status }) => `${name} ${status}`)
+  await vi.waitFor(async () => {
+    await engine.look()
+    expect(runs()).toEqual(['C completed', 'B failed', 'A completed'])
+  })
+  engine.stop()
+  expect([owed(), asked]).toEqual([
+    ['A –', 'B –', 'C –'],
+    ['Delete it', 'Keep it', 'Broken', 'Look'],
+  ])
+  const threads = store.read((sql) => listThreads(sql, { limit: 9 }, '9'))
+  expect(threads.find(({ title }) => title === 'A')).toMatchObject({ preview: 'Keep it' })
 })

@@ -53,15 +53,14 @@ export const newTask = (task: Omit<Task, 'id' | 'created_at'>, now: number): Tas
   ...task,
 })
 
+/** What a run does, and where. */
+export const workOf = ({ name, prompt, folder, destination_thread_id }: Routine) => ({
+  ...{ name, prompt, workspace: folder, destination_thread_id },
+})
+
 /** A run that begins as soon as there is room. */
-export const runOf = ({ id, name, prompt, folder, destination_thread_id }: Routine, due: number, now: number) =>
-  newTask(
-    {
-      ...{ routine: id, due: iso(due), status: 'queued', name, prompt, workspace: folder, queued_at: iso(now) },
-      ...(destination_thread_id && { destination_thread_id }),
-    },
-    now,
-  )
+export const runOf = (routine: Routine, due: number, now: number) =>
+  newTask({ routine: routine.id, due: iso(due), status: 'queued', queued_at: iso(now), ...workOf(routine) }, now)
 
 /** A time, and where the computer is then. */
 export interface Moment {
@@ -150,19 +149,35 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
     }
   }
 
+  /** The clock may have been set back since. */
   const isMine = ({ workspace: folder, queued_at: since = '' }: Task) =>
-    folder === undefined || findFolder(folder) === workspace || clock.now() - Date.parse(since) >= others
+    folder === undefined || findFolder(folder) === workspace || Math.abs(clock.now() - Date.parse(since)) >= others
 
   async function beginQueued() {
     for (const task of store.read((sql) => tasksThat(sql, 'queued')).filter(isMine)) {
       if (isOver) return
       if (!store.read((sql) => beginnings.canBegin(sql, task))) continue
-      const refusal = await beginnings.prepare(task)
+      // What is wrong with one is told there, and keeps no other from its turn.
+      const refusal = await beginnings.prepare(task).catch(String)
       if (isOver) return
       store.enter()
-      const go = await store.write((sql) => beginnings.begin(sql, task.id, refusal))
+      const go = await store.write((sql) => beginnings.begin(sql, task, refusal))
       go?.()
     }
+  }
+
+  let beginning: Promise<void> | null = null
+  /** Hooks of the person, or a large worktree, can take a minute. What falls due meanwhile must not be late for that. */
+  async function beginSoon() {
+    // It knows nothing of what has come since.
+    if (beginning) await Promise.race([beginning, pause(clock, patience)])
+    if (beginning) return
+    beginning = beginQueued().finally(() => {
+      beginning = null
+    })
+    // What fails later than anybody waits is tried again in the next round.
+    beginning.catch(() => {})
+    await Promise.race([beginning, pause(clock, patience)])
   }
 
   let trouble = ''
@@ -174,7 +189,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
       const { isDue, hasEnded, isWaiting } = look()
       if (isDue) await noteDue()
       if (hasEnded) await store.write(settleTasks)
-      if (isDue || isWaiting) await beginQueued()
+      if (isDue || isWaiting) await beginSoon()
       trouble = ''
       const { next, isUnderWay } = look()
       quietUntil = isUnderWay || next === undefined ? 0 : Date.parse(next)

@@ -8,8 +8,8 @@ import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { type CheckNeeds, checkModel, checkPlace, checkRule, checkWords, Refusal } from './check.ts'
-import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine } from './kept.ts'
-import { runOf, timed } from './rounds.ts'
+import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine, saveTask, tasksThat } from './kept.ts'
+import { runOf, timed, workOf } from './rounds.ts'
 import { loadRules, plainRule, wallNow } from './rules.ts'
 import { showRun } from './shown.ts'
 
@@ -34,6 +34,8 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
   /** `before`: its rule as it was. Without a change, one that has no time left may stay. */
   async function check(given: Routine, before?: Routine): Promise<Routine> {
     const now = clock.now()
+    // Its hours are those of where the computer is by now.
+    const zone = zoneNow(process.env)
     const trimmed = { ...given, name: given.name.trim(), prompt: given.prompt.trim() }
     checkWords(trimmed)
     const rrule = plainRule(given.rrule, now)
@@ -47,7 +49,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     routine.folder = await checkPlace(routine.folder, target, needs)
     await checkModel(routine, target, needs)
     if (!isActive || !rule) return routine
-    return timed({ ...routine, status: 'active', is_over: false }, rule, { now, zone: zoneNow(process.env) })
+    return timed({ ...routine, status: 'active', is_over: false }, rule, { now, zone })
   }
 
   const find = (sql: Sql, id: string, revision?: number | null): Routine => {
@@ -71,6 +73,10 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
       const noted = { last_run_at, latest, owed, next_run_at, zone, status, is_over }
       const routine = { ...checked, ...noted, revision: before.revision + 1 } as Routine
       saveRoutine(sql, routine)
+      // What hasn't begun yet does as it is told now.
+      for (const task of tasksThat(sql, 'queued')) {
+        if (task.routine === id) saveTask(sql, { ...task, ...workOf(routine) })
+      }
       return routine
     }
   }

@@ -57,15 +57,22 @@ const stamp = (wall: number) => new Date(wall).toISOString().replace(/[-:]|\.\d+
 /** The minute in which a rule begins. From it come all parts of its times that it leaves open. */
 export const wallNow = (now: number) => stamp(wallOf(now)).slice(0, -1)
 
+/** What is due at "four on Fridays" is due at the full hour, and not at the minute in which that was said. */
+function withTime(rule: string): string {
+  const names = rule.split(';').map((part) => part.split('=', 1)[0])
+  if (!/(?:^|;)FREQ=(?:DAILY|WEEKLY|MONTHLY|YEARLY)(?:;|$)/.test(rule)) return rule
+  return [rule, ...['BYHOUR', 'BYMINUTE'].flatMap((name) => (names.includes(name) ? [] : `${name}=0`))].join(';')
+}
+
 /**
  * A rule as it is kept. A single time becomes the moment that it is, wherever the computer goes until then; `IN=20` stands
- * for twenty minutes from now.
+ * for twenty minutes from now. All others say their hour, so that people read the one at which it is due.
  */
 export function plainRule(text: string, now: number): string {
   const rule = text.trim().replace(/^RRULE:/i, '')
   const [, minutes, time = ''] = /^FREQ=ONCE;(?:IN=(\d{1,6})|AT=(.+))$/.exec(rule) ?? []
   const at = minutes ? now + Number(minutes) * 60_000 : Date.parse(time)
-  return Number.isNaN(at) ? rule : `FREQ=ONCE;AT=${new Date(at).toISOString()}`
+  return Number.isNaN(at) ? withTime(rule) : `FREQ=ONCE;AT=${new Date(at).toISOString()}`
 }
 
 /** The library is large, and most Engines never need it. */

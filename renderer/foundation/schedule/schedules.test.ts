@@ -14,6 +14,7 @@ test.each([
   [`${weekly}MO;BYHOUR=9;BYMINUTE=0;INTERVAL=2`, 'On a custom schedule'],
   [`${weekly}MO;BYHOUR=9;BYMINUTE=0;UNTIL=20270101T000000Z`, 'On a custom schedule'],
   [`${weekly}MO;BYHOUR=9,17;BYMINUTE=0`, 'On a custom schedule'],
+  [`${weekly}MO;BYHOUR=9;BYMINUTE=0;BYWEEKNO=20`, 'On a custom schedule'],
   ['', 'On a custom schedule'],
 ])('%s reads "%s"', (rule, words) => expect(describeRrule(rule)).toBe(words))
 

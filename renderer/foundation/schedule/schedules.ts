@@ -71,7 +71,7 @@ export const rruleRoundTrips = (rule: string): boolean => planToRrule(rruleToPla
 // Words ------------------------------------------------------------------------------------------------------------------
 
 /** They say that it happens less often than its days and hours tell. */
-const limits = ['COUNT', 'UNTIL', 'BYMONTH', 'BYMONTHDAY', 'BYSETPOS']
+const limits = ['COUNT', 'UNTIL', 'BYMONTH', 'BYWEEKNO', 'BYYEARDAY', 'BYMONTHDAY', 'BYSETPOS']
 
 const isOneNumber = (value = '0') => /^\d+$/.test(value)
 
