@@ -1,5 +1,6 @@
 /** The model's tools for what shall be known in later conversations. */
 import type { Clock } from '#core/clock.ts'
+import { unwrapAgentMessage } from '#core/records/agentMessage.ts'
 import { z } from '#core/schema.ts'
 import type { ToolItem, ToolStart, Turn } from '#engine/agent/provider.ts'
 import type { Store } from '#engine/store/store.ts'
@@ -23,6 +24,8 @@ export interface ToolNeeds {
 
 export const projectOfTurn = async ({ workspace }: Pick<Turn, 'workspace'>) =>
   workspace === null ? null : projectOf(workspace)
+
+const isFromAgent = ({ kind, prompt }: Turn) => kind === 'worker' || unwrapAgentMessage(prompt) !== null
 
 const fact = z.string().trim().min(1).max(1000)
 
@@ -74,7 +77,7 @@ export function memoryTools({ store, clock, isTrusted, isOn, knows }: ToolNeeds)
         const isKnownPlace = turn.workspace === null || (await isTrusted(turn.workspace))
         // What one agent asks of another is nobody's wish but its own. The turn looks into the store for it, which it
         // can't do in the middle of a change.
-        const isAskedByPerson = asked && turn.kind !== 'worker'
+        const isAskedByPerson = asked && !isFromAgent(turn)
 
         const call = callOf('remember', text)
         const outcome = await deed({ turn, callId: id }, call, async (row) => {

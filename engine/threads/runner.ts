@@ -90,7 +90,7 @@ export function createRunner({
     let makeRoom = start.makeRoom
     for (;;) {
       const ending = await think(work, { ...start, prompt, images, makeRoom })
-      const heard = ending.status === 'completed' ? await awaited?.(work) : null
+      const heard = ending.status === 'completed' ? await hearOthers(work) : null
       if (heard) {
         prompt = heard
         images = []
@@ -109,6 +109,13 @@ export function createRunner({
       makeRoom = undefined
     }
   }
+
+  /** Whatever becomes of them, the turn comes to its end. */
+  const hearOthers = async (work: Work) =>
+    awaited?.(work).catch((error) => {
+      log(`Turn ${work.turnId} ends without those that it has sent out: ${String(error)}`)
+      return null
+    })
 
   /** One call of the provider, until it is through or the turn is over. */
   async function think(work: Work, start: Start): Promise<Omit<Ending, 'at'>> {

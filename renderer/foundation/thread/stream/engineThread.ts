@@ -12,7 +12,7 @@ export function followEngineThread(id: string, { host, store }: ConnectionNeeds,
   async function hydrate(isCurrent: IsCurrent) {
     const [whole, all, reviewed] = await Promise.all([
       host.request(requestTo('GET /v1/threads/{id}', { params })),
-      look(host, 'GET /v1/agent-runs'),
+      look(host, 'GET /v1/agent-runs', { query: { thread_id: id } }),
       readBlocks(),
     ])
     if (!isCurrent()) return 'done'

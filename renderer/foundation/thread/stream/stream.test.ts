@@ -98,7 +98,7 @@ test('of two readings at once only the last one counts', async () => {
     items: [{ id: 'i1', turn_id: 't', kind: 'agent_message', status: 'completed', detail }],
   })
   fake.answers = (_, path) =>
-    path.endsWith('thr_1') ? new Promise((done) => answers.push((text) => done(ok(snapshotOf(text))))) : lost
+    path.endsWith('threads/thr_1') ? new Promise((done) => answers.push((text) => done(ok(snapshotOf(text))))) : lost
   const both = [stream.reload(), stream.reload()]
   answers[1]!('new')
   await wait()
