@@ -53,7 +53,7 @@ export interface Task {
   thread_id?: string
   turn_id?: string
   created_at: string
-  /** From then on Engines of other folders may begin it too. */
+  /** A while after that, Engines of other folders may begin it too. */
   queued_at?: string
   started_at?: string
   ended_at?: string

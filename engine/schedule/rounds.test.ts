@@ -2,7 +2,7 @@ import { mkdtempSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { systemClock } from '#core/clock.ts'
+import { pause, systemClock } from '#core/clock.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { endTurn, endTurns } from '#engine/threads/endings.ts'
 import { listThreads } from '#engine/threads/threads.ts'
@@ -36,7 +36,7 @@ const at = (time: string) => {
 }
 
 /** An Engine of this folder, whose turns end at once, or never. */
-function open({ ends = true, hooks = undefined as object | undefined } = {}) {
+function open({ ends = true, hooks = undefined as object | undefined, workspace = folder } = {}) {
   const ending: Promise<unknown>[] = []
   const needs = {
     ...{ store, clock: hooks ? hasty : clock, workspace: folder, isTrusted: async () => true, log: () => {}, hooks },
@@ -56,7 +56,7 @@ function open({ ends = true, hooks = undefined as object | undefined } = {}) {
         ),
     },
   } as unknown as Parameters<typeof createBeginnings>[0] & Parameters<typeof createRoutines>[0]
-  const rounds = createRounds({ ...needs, workspace: folder, log: () => {}, beginnings: createBeginnings(needs) })
+  const rounds = createRounds({ ...needs, workspace, log: () => {}, beginnings: createBeginnings(needs) })
   const { prepare, add, edit } = createRoutines(needs)
   return {
     stop: rounds.stop,
@@ -198,4 +198,21 @@ it('does what it is told by the time that it begins, and notes what falls due wh
   ])
   const threads = store.read((sql) => listThreads(sql, { limit: 9 }, '9'))
   expect(threads.find(({ title }) => title === 'A')).toMatchObject({ preview: 'Keep it' })
+})
+
+it('lets one Engine alone get ready what is due in a folder that none has open', async () => {
+  at('2026-03-02T12:00')
+  const admit = vi.fn(() => pause(systemClock, 100).then(() => null))
+  const engines = [1, 2, 3].map(() => open({ hooks: { admit }, workspace: '/' }))
+  await engines[0]!.make({ rrule: 'FREQ=ONCE;AT=2026-03-02T12:05' })
+  at('2026-03-02T12:05')
+  await engines[0]!.look()
+  expect(admit).not.toHaveBeenCalled()
+  at('2026-03-02T12:05:06')
+  await vi.waitFor(async () => {
+    await Promise.all(engines.map((engine) => engine.look()))
+    expect(store.read((sql) => latestTasks(sql, undefined, 9))).toMatchObject([{ status: 'completed' }])
+  })
+  for (const engine of engines) engine.stop()
+  expect(admit).toHaveBeenCalledTimes(1)
 })

@@ -16,6 +16,7 @@ import {
   dueRoutines,
   isUnfinished,
   loadRoutine,
+  loadTask,
   lookAround,
   type Routine,
   saveRoutine,
@@ -153,12 +154,30 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   const isMine = ({ workspace: folder, queued_at: since = '' }: Task) =>
     folder === undefined || findFolder(folder) === workspace || Math.abs(clock.now() - Date.parse(since)) >= others
 
+  /**
+   * Of all Engines that could begin it, one gets it ready: hooks of the person hear of it once, and nobody else makes its
+   * folder anew meanwhile. If that one dies, it is free again after a while.
+   */
+  const hold = (id: string, isHeld = false) =>
+    store.write((sql) => {
+      const task = loadTask(sql, id)
+      if (task?.status !== 'queued' || !(isHeld || isMine(task))) return null
+      const held = { ...task, queued_at: now() }
+      saveTask(sql, held)
+      return held
+    })
+  let heldNow: string | null = null
+
   async function beginQueued() {
-    for (const task of store.read((sql) => tasksThat(sql, 'queued')).filter(isMine)) {
+    for (const queued of store.read((sql) => tasksThat(sql, 'queued')).filter(isMine)) {
       if (isOver) return
-      if (!store.read((sql) => beginnings.canBegin(sql, task))) continue
+      if (!store.read((sql) => beginnings.canBegin(sql, queued))) continue
+      const task = await hold(queued.id)
+      if (!task) continue
+      heldNow = task.id
       // What is wrong with one is told there, and keeps no other from its turn.
       const refusal = await beginnings.prepare(task).catch(String)
+      heldNow = null
       if (isOver) return
       store.enter()
       const go = await store.write((sql) => beginnings.begin(sql, task, refusal))
@@ -171,6 +190,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   async function beginSoon() {
     // It knows nothing of what has come since.
     if (beginning) await Promise.race([beginning, pause(clock, patience)])
+    if (heldNow) await hold(heldNow, true)
     if (beginning) return
     beginning = beginQueued().finally(() => {
       beginning = null
