@@ -22,6 +22,7 @@ import {
   type Routine,
   saveRoutine,
   saveTask,
+  sessionGone,
   type Task,
   tasksThat,
 } from './kept.ts'
@@ -99,8 +100,7 @@ export function createBeginnings(needs: BeginNeeds) {
     const routine = task.routine === null ? null : loadRoutine(sql, task.routine)
     const target = findTarget(sql, task)
     if (!routine && (task.routine !== null || !target)) {
-      const error = 'The session that this was meant for no longer exists.'
-      saveTask(sql, { ...task, status: 'failed', error, ended_at: at })
+      saveTask(sql, { ...task, status: 'failed', error: sessionGone, ended_at: at })
       return null
     }
     if (routine && clock.now() - Date.parse(task.due) > longestWait) {

@@ -193,6 +193,12 @@ export const hasEnded = ({ status }: Pick<Task, 'status'>) => ['completed', 'fai
 
 const cutOff = 'Ridavuz was closed before this was done.'
 
+export const sessionGone = 'The session that this was meant for no longer exists.'
+
+/** Its conversation was deleted. It will never be sent, and nobody stays for it. */
+export const isLost = (sql: Sql, { status, destination_thread_id: id }: Task) =>
+  status === 'pending' && !(id && sql.get('select 1 as found from threads where id = ?', id))
+
 /** How it stands with its turn: who works on that knows nothing of tasks. */
 export function lookAt(sql: Sql, task: Task): TaskNow {
   const { thread_id: thread, turn_id: id } = task

@@ -180,6 +180,22 @@ it('sends a message later with the rights of its conversation, even when it is l
   expect((await at(third!.body.trigger_id)).body.status).toBe('canceled')
 })
 
+it('stays for no message whose conversation was deleted, and says so at once', async () => {
+  const engine = await start()
+  const thread = await engine.createThread()
+  const fire_at = new Date(time.now() + 30 * 86_400_000).toISOString()
+  await engine.ask('POST', '/v1/triggers', { thread_id: thread, message: 'say b', fire_at })
+  const look = async () => [
+    (await engine.ask<Trigger[]>('GET', '/v1/triggers')).body.map(({ status }) => status),
+    (await engine.ask('GET', '/v1/runtime/info')).body.schedule,
+  ]
+  const [before, version] = await look()
+  await engine.ask('DELETE', `/v1/threads/${thread}`)
+  const [after, next] = await look()
+  expect([before, after]).toEqual([['pending'], ['failed']])
+  expect(next).not.toBe(version)
+})
+
 it('refuses what could never run, and changes to what somebody has changed meanwhile', async () => {
   const engine = await start()
   const strange = join(engines.folder, 'folder-of-a-stranger')

@@ -2,7 +2,7 @@
 import type { Turn } from '#engine/agent/provider.ts'
 import { type BeginNeeds, createBeginnings } from './begin.ts'
 import type { CheckNeeds } from './check.ts'
-import { lookAt, scheduleVersion, type Task, tasksThat } from './kept.ts'
+import { isLost, lookAt, scheduleVersion, type Task, tasksThat } from './kept.ts'
 import { type OverviewNeeds, overviewTools } from './overview.ts'
 import { createRounds } from './rounds.ts'
 import { scheduleRoutes } from './routes.ts'
@@ -37,7 +37,12 @@ export function createSchedule(needs: ScheduleNeeds) {
     version: () =>
       store.read((sql) => {
         const running = tasksThat(sql, 'running').map((task) => lookAt(sql, task))
-        return [scheduleVersion(sql), ...running.map((task) => task.status + (task.needs_person ? '?' : ''))].join(' ')
+        const lost = tasksThat(sql, 'pending').filter((task) => isLost(sql, task)).length
+        return [
+          scheduleVersion(sql),
+          lost,
+          ...running.map((task) => task.status + (task.needs_person ? '?' : '')),
+        ].join(' ')
       }),
     /** Throws in words when it could never run. It is there only once it was added. */
     async propose(given: NewRoutine) {

@@ -3,7 +3,7 @@ import { hostname } from 'node:os'
 import type { Automation, AutomationRun, EngineTask, RunStatus, Trigger } from '#core/engine/automations.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { firstLine } from '#engine/threads/begin.ts'
-import { hasEnded, loadTask, lookAt, type Routine, type Task } from './kept.ts'
+import { hasEnded, isLost, loadTask, lookAt, type Routine, sessionGone, type Task } from './kept.ts'
 
 /** A run never has more rights than to ask. */
 const rights = { allow_shell: false, trust_mode: false, auto_approve: false }
@@ -72,7 +72,7 @@ const triggerStatus = ({ status, turn_id }: Task): Trigger['status'] => {
 
 /** What became of it is told by its task. */
 export function showTrigger(sql: Sql, kept: Task): Trigger {
-  const task = lookAt(sql, kept)
+  const task = lookAt(sql, isLost(sql, kept) ? { ...kept, status: 'failed', error: sessionGone } : kept)
   const { id, due, prompt, workspace = null, started_at = null, error } = task
   return {
     trigger_id: id,
