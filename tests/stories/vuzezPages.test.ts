@@ -79,12 +79,12 @@ test('by keyboard alone it gets another name and colour, which show everywhere, 
   const { application, window } = await sitDown(keyboard)
   const { page, button, sidebar } = window
   await openAbout(page)
-  await keyboard.press(button('Change name').last())
+  await keyboard.press(button('Edit name').last())
   await focusComes(page.getByRole('textbox', { name: 'Name' }))
   await page.keyboard.type('Otto')
   await page.keyboard.press('Enter')
   await sidebar.getByRole('button', { name: 'Otto, Idle' }).waitFor()
-  await focusComes(button('Change name').last())
+  await focusComes(button('Edit name').last())
 
   const drawn = () =>
     page.locator('[data-dot-pet]').evaluateAll((all: HTMLCanvasElement[]) => all.map((one) => one.toDataURL()))

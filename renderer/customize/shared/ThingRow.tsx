@@ -37,8 +37,6 @@ export function ThingRow({
   ...props
 }: ThingRowProps): ReactNode {
   const id = useId()
-  // A row that opens is called by its name alone. The rest describes it, and isn't read a second time.
-  const described = (part: string) => ({ id: `${id}-${part}`, 'aria-hidden': onOpen ? true : undefined })
   const inside = (
     <>
       {mark}
@@ -48,24 +46,24 @@ export function ThingRow({
             {name}
           </span>
           {facts && (
-            <small className="cut" {...described('facts')}>
+            <small className="cut" id={`${id}-facts`}>
               {facts}
             </small>
           )}
         </span>
         {line && (
-          <small className="cut" {...described('line')}>
+          <small className="cut" id={`${id}-line`}>
             {line}
           </small>
         )}
       </span>
       {status && (
-        <span className={styles.status} {...described('status')}>
+        <span className={styles.status} id={`${id}-status`}>
           {status}
         </span>
       )}
       {onOpen && onward && (
-        <span className={styles.onward} {...described('onward')}>
+        <span className={styles.onward} id={`${id}-onward`}>
           {onward}
           <ChevronRightIcon size={12} />
         </span>

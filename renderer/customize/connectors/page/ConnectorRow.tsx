@@ -86,18 +86,18 @@ export function ConnectorRow(props: ConnectorRowProps): ReactNode {
                 </span>
                 <Chevron size={12} className={styles.chevron} />
                 {HOST_CAN.thisComputer && (
-                  <small className={styles.origin} id={`${id}-origin`} aria-hidden>
+                  <small className={styles.origin} id={`${id}-origin`}>
                     {translate(isMac ? 'connectors.this_mac' : 'connectors.this_computer')}
                   </small>
                 )}
               </span>
               {line && (
-                <small className="cut" id={`${id}-line`} aria-hidden>
+                <small className="cut" id={`${id}-line`}>
                   {line}
                 </small>
               )}
             </span>
-            <span className={things.status} id={`${id}-status`} aria-hidden>
+            <span className={things.status} id={`${id}-status`}>
               <ConnectorStatusCell server={server} live={live} />
             </span>
           </button>
