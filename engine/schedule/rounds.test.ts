@@ -216,3 +216,20 @@ it('lets one Engine alone get ready what is due in a folder that none has open',
   for (const engine of engines) engine.stop()
   expect(admit).toHaveBeenCalledTimes(1)
 })
+
+it('runs nothing twice, and leaves nothing out, when the clock is set back by an hour', async () => {
+  at('2026-03-02T08:20')
+  const engine = open()
+  await engine.make({ name: 'Nine', rrule: 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0' })
+  await engine.make({ name: 'Half', rrule: 'FREQ=HOURLY;BYMINUTE=30' })
+  const first = ['02T08:30', '02T09:00', '02T09:10']
+  for (const time of [...first, '02T08:10', '02T08:30', '02T09:00', '02T09:30', '03T08:30', '03T09:00']) {
+    at(`2026-03-${time}`)
+    await engine.look()
+  }
+  engine.stop()
+  const runs = store.read((sql) => latestTasks(sql, undefined, 9)).reverse()
+  expect(runs.map(({ name, due }) => `${name} ${shown(due)}`)).toEqual([
+    ...['Half 03-02 08:30', 'Nine 03-02 09:00', 'Half 03-02 09:30', 'Half 03-03 08:30', 'Nine 03-03 09:00'],
+  ])
+})
