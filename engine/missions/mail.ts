@@ -139,12 +139,14 @@ export function createPost({ store, clock, runner, catalog, log }: MailNeeds) {
     tools: {
       toolsFor: async () => [],
       async before({ threadId, turnId }, words) {
-        const waiting = await store.write((sql) => {
+        const isAny = store.read((sql) => waitingFor(sql, threadId)).length > 0
+        const give = (sql: Sql) => {
           const all = waitingFor(sql, threadId)
           const given = { status: 'delivered' as const, delivered_at: now(), turn: turnId }
           for (const mail of all) saveMail(sql, { ...mail, ...given })
           return all
-        })
+        }
+        const waiting = isAny ? await store.write(give) : []
         const isTheirs = words.some((text) => unwrapAgentMessage(text))
         if (!waiting.length && !isTheirs) return []
         return [
