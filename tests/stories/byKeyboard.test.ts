@@ -189,6 +189,11 @@ test('the first day by ear: what happens is said once, and nothing old speaks', 
   expect((await hears('Done. Here is a command')).join('\n')).not.toContain('Went to')
   await keyboard.press(window.transcript.locator('[data-code-copy]'))
   await hears('Copied')
+  await page.keyboard.press('Control+Shift+H')
+  await hears('Full view')
+  await focusComes(window.composer)
+  await page.keyboard.press('Escape')
+  await page.getByRole('region', { name: 'Full view' }).waitFor({ state: 'detached' })
 
   await say(keyboard, window, 'Ask me')
   await hears('Needs you · answer a question · Which port?')
@@ -220,7 +225,7 @@ test('the first day by ear: what happens is said once, and nothing old speaks', 
 
   await page.keyboard.press('Control+,')
   await focusComes(page.getByRole('textbox', { name: 'Find a setting' }))
-  await take()
+  await hears('Went to Settings')
   await page.keyboard.type('font size')
   expect(await hears(/results?/)).toEqual(['1 result'])
 })

@@ -5,11 +5,12 @@ import { useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { announce } from '#renderer/kit/core/page/announce.ts'
 import { isComposing, listen } from '#renderer/kit/core/page/dom.ts'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { CollapsedSidebarRail } from '#renderer/shell/slots.ts'
-import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
+import { focusComposerOrMain, focusedElement, isOverlayOpen, mainRegion } from '#renderer/shell/stores/focus.ts'
 import { closeVuzezFullView } from '#renderer/shell/stores/vuzezView.ts'
 import { lookOf, vuzezActivityForm } from '#renderer/vuzez/creature/activity.ts'
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
@@ -33,6 +34,12 @@ export function FullView(): ReactNode {
   const stage = useRef<HTMLDivElement>(null)
   const inset = useComposerClearance(view)
   const size = useRoom(stage)
+
+  useEffect(() => {
+    announce(translate('vuzez.full'))
+    // It covers the conversation: whoever was there writes on below it.
+    if (mainRegion()?.contains(focusedElement())) focusComposerOrMain()
+  }, [])
 
   useEffect(
     () =>

@@ -27,7 +27,14 @@ export function MemoryView(): ReactNode {
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
   const state = lens?.state === 'off' && !isReady ? 'unavailable' : lens?.state
   return (
-    <div className={styles.view} tabIndex={-1} data-memory-view={state ?? 'loading'} aria-busy={loading || undefined}>
+    <section
+      // The focus comes here when memory was turned on or off: that is how one hears of it.
+      aria-label={translate(state === 'off' ? 'your_vuzez.memory.off' : 'your_vuzez.memory')}
+      className={styles.view}
+      tabIndex={-1}
+      data-memory-view={state ?? 'loading'}
+      aria-busy={loading || undefined}
+    >
       {state === 'off' && <TurnedOff />}
       {state === 'unavailable' && (
         <div data-memory-blocked="">
@@ -45,7 +52,7 @@ export function MemoryView(): ReactNode {
         </div>
       )}
       {state !== 'off' && lens?.facts && <Facts facts={lens.facts} />}
-    </div>
+    </section>
   )
 }
 
