@@ -7,8 +7,7 @@ import { folderLabel, plainPath } from '#renderer/foundation/state/list/folders.
 import { duplicateKeys } from '#renderer/foundation/state/list/groups.ts'
 import { prettyModelName } from '#renderer/foundation/state/list/modelNames.ts'
 import { pullRequestForBranch, type WorkerRepository } from '#renderer/foundation/state/workers/pullRequests.ts'
-import { usePlaceOverlay } from '#renderer/shell/stores/place.ts'
-import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
+import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 import type { RowMarks } from '#renderer/sidebar/actions/marks.ts'
 import { isFolderSection } from '#renderer/sidebar/list/grouping.ts'
 import type { Session } from '#renderer/sidebar/list/session.ts'
@@ -72,9 +71,8 @@ export function useRowProps({ listed, hidden, depths, now, preferences }: ListVi
   const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
   const activeId = useApp(({ activeId }) => activeId)
   const inView = useApp(({ inView }) => inView)
-  // Then the place is the current page, and the conversation waits below it.
-  const isUnderPlace = usePlaceOverlay(({ place }) => place !== null)
-  const isUnderRoutines = useRoutinesOverlay(({ open }) => open)
+  // Then what covers it is the current page, and the conversation waits below.
+  const isCovered = useCenterCovered()
   const notices = useCloudFailureNotices(person)
   const repositories = usePullRequestRepositories()
   const { sessionDensity } = useAppearance()
@@ -88,7 +86,7 @@ export function useRowProps({ listed, hidden, depths, now, preferences }: ListVi
     return {
       ...{ id, title, local, archived, busy, failed, state, seat, branch, updatedAt, now },
       agent: row?.agent ?? false,
-      current: id === activeId && !isUnderPlace && !isUnderRoutines,
+      current: id === activeId && !isCovered,
       editing: id === marks.editing,
       confirming: id === marks.confirming,
       exiting: marks.exiting.has(id),
