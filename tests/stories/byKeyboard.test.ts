@@ -192,13 +192,13 @@ test('the first day by ear: what happens is said once, and nothing old speaks', 
   await page.keyboard.press('Control+Shift+H')
   await hears('Full view')
   await focusComes(window.composer)
-  await page.keyboard.press('Escape')
-  await page.getByRole('region', { name: 'Full view' }).waitFor({ state: 'detached' })
 
   await say(keyboard, window, 'Ask me')
   await hears('Needs you · answer a question · Which port?')
   await page.keyboard.press('Control+Shift+A')
   await focusComes(window.transcript.getByRole('toolbar').filter({ hasText: 'Which port?' }))
+  // Nobody answers what they can't see.
+  expect(await page.getByRole('region', { name: 'Full view' }).count()).toBe(0)
   await page.keyboard.press('1')
   await page.keyboard.press('Control+Enter')
   await hears('some questions have no answer yet')

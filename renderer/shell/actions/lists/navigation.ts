@@ -6,6 +6,7 @@ import { openNthSession, stepSession } from '#renderer/shell/actions/runs/sessio
 import { showTextSearch } from '#renderer/shell/actions/slots.ts'
 import type { Action } from '#renderer/shell/actions/types.ts'
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
+import { vuzezViewState } from '#renderer/shell/stores/vuzezView.ts'
 import { setPaletteOverlay } from '#renderer/shell/stores/palette.ts'
 
 const onApp = { on: ['app'], group: 0 } as const
@@ -119,7 +120,7 @@ export const navigationActions: Action<'app'>[] = [
     when: ({ conversation }) => Boolean(conversation?.view.approvals.length || conversation?.view.needsYou?.questionId),
     run({ s, centerCovered }) {
       const answer = () => runActionHandlers('app.answer') || s.press('Shift+Mod+A')
-      if (!centerCovered) return answer()
+      if (!centerCovered && !vuzezViewState().full) return answer()
       closeOverlays()
       // What waits takes the focus once nothing lies over it.
       return requestAnimationFrame(answer)
