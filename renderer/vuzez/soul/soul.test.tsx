@@ -43,6 +43,7 @@ test('what was written is given up only when the person says so', async () => {
   await userEvent.keyboard('!')
   await button('Cancel').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).last().click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(field()).toHaveValue('One!')
   await button('Cancel').click()
   await button('Discard changes').click()
