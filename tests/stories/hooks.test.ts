@@ -93,7 +93,7 @@ test('hooks tidy up edits and refuse what they must, an endless one holds nobody
   await say(keyboard, window, 'Make room')
   await expect.poll(() => approval.innerText()).toContain('printf')
   await keyboard.allow(window)
-  await expect.poll(() => approval.innerText()).toMatch(/touch sprung.*Somebody else than you/s)
+  await expect.poll(() => approval.innerText()).toMatch(/touch sprung.*not on the page of your hooks/s)
   await keyboard.press(approval.getByRole('button', { name: 'Deny' }))
   await expect.poll(() => approval.innerText()).toMatch(/^Run\s+ls/)
   await keyboard.allow(window)
