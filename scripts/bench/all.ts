@@ -36,7 +36,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['application', () => measureApplication(display.name)],
   ['page-bridge', measurePageBridge],
   ['idle-one', () => measureIdle(display.name, 1, { requests: 95, core: 0.5 })],
-  ['idle-twelve', () => measureIdle(display.name, 12, { requests: 1_100, core: 4 })],
+  ['idle-twelve', () => measureIdle(display.name, 12, { requests: 800, core: 4 })],
   ['conversation', measureConversation],
   ['view', measureView],
   ['transcript', () => measureTranscript(display.name)],

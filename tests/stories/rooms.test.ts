@@ -61,7 +61,10 @@ async function expectNoFaults(page: Page, rooms: Room[]) {
     await enter()
     await sign.waitFor()
     faults.push(...(await faultsIn(page, name)))
-    if (leave) await page.keyboard.press(leave)
+    if (!leave) continue
+    await page.keyboard.press(leave)
+    // The next words would go into what is closing.
+    await sign.waitFor({ state: 'hidden' })
   }
   expect(faults).toEqual([])
 }
