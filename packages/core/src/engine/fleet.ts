@@ -292,3 +292,9 @@ export const fleetBoardLines = {
   },
   'POST /v1/fleet/runs/{id}/board': { body: NewMail, answer: MailReceipt },
 } satisfies Lines
+
+/** A worker's session that nobody has open. */
+export const savedSessionLines = {
+  /** The same session gives the same conversation. */
+  'POST /v1/sessions/{id}/resume-thread': { answer: record(() => ({ thread_id: someWords })) },
+} satisfies Lines

@@ -13,7 +13,7 @@ import { connectorLines } from './connectors.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
 import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
-import { fleetBoardLines, fleetEventLines, fleetRunLines, fleetWorkerLines } from './fleet.ts'
+import { fleetBoardLines, fleetEventLines, fleetRunLines, fleetWorkerLines, savedSessionLines } from './fleet.ts'
 import { goalLines } from './goals.ts'
 import { hookLines } from './hooks.ts'
 import { infoLines } from './info.ts'
@@ -33,6 +33,7 @@ import { terminalLines } from './terminals.ts'
 import { threadLines, threadListLines, threadReadLines } from './threads.ts'
 import { controlLines, turnLines } from './turns.ts'
 import { quotaLines, usageLines } from './usage.ts'
+import { workerPoolLines } from './workerPools.ts'
 import { workspaceLines } from './workspace.ts'
 
 export const engineLines = {
@@ -76,6 +77,7 @@ export const engineLines = {
   ...quotaLines,
   ...receiptLines,
   ...reviewerLines,
+  ...savedSessionLines,
   ...settingLines,
   ...signInLines,
   ...skillLines,
@@ -87,6 +89,7 @@ export const engineLines = {
   ...threadReadLines,
   ...turnLines,
   ...usageLines,
+  ...workerPoolLines,
   ...workspaceLines,
   ...worktreeLines,
 }
