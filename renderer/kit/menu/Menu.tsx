@@ -1,7 +1,7 @@
 /** The menus of the pages. */
 import { type ReactElement, type ReactNode, useId } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
-import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
+import { type ElementProps, renderElement } from '#renderer/kit/core/react/elementProps.ts'
 import { CheckIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import type { ContentProps, PresentationOption } from '#renderer/kit/popup/types.ts'
 import { Tooltip, type TooltipSide } from '#renderer/kit/tooltip/Tooltip.tsx'
@@ -28,6 +28,8 @@ import { MenuRoot } from './MenuRoot.tsx'
 export interface MenuProps {
   trigger: ReactElement
   children?: ReactNode
+  /** False while there is nothing to choose from: the trigger is a plain button then, and stays the same one. */
+  isOn?: boolean
   side?: ContentProps['side']
   align?: ContentProps['align']
   open?: boolean
@@ -36,6 +38,8 @@ export interface MenuProps {
   tooltip?: ReactNode
   tooltipSide?: TooltipSide
   tooltipShouldOpen?(): boolean
+  /** As `isHeard` of a tooltip. */
+  tooltipIsHeard?: boolean
   finalFocus?: Parameters<typeof MenuPopup>[0]['finalFocus']
   presentation?: PresentationOption
 }
@@ -44,6 +48,7 @@ export interface MenuProps {
 export function Menu({
   trigger,
   children,
+  isOn = true,
   side = 'bottom',
   align = 'start',
   open,
@@ -51,15 +56,16 @@ export function Menu({
   tooltip,
   tooltipSide,
   tooltipShouldOpen,
+  tooltipIsHeard,
   finalFocus,
   presentation,
 }: MenuProps) {
   const { disabled, 'aria-label': name } = trigger.props as ElementProps
-  const button = <MenuTrigger disabled={disabled} aria-label={name} render={trigger} />
+  const button = <Opener disabled={disabled} aria-label={name} trigger={trigger} isOn={isOn} />
   return (
-    <MenuRoot open={open} onOpenChange={onOpenChange} presentation={presentation}>
+    <MenuRoot open={isOn ? open : false} onOpenChange={onOpenChange} presentation={presentation}>
       {tooltip ? (
-        <Tooltip label={tooltip} side={tooltipSide} shouldOpen={tooltipShouldOpen}>
+        <Tooltip label={tooltip} side={tooltipSide} shouldOpen={tooltipShouldOpen} isHeard={tooltipIsHeard}>
           {button}
         </Tooltip>
       ) : (
@@ -78,6 +84,12 @@ export function Menu({
     </MenuRoot>
   )
 }
+
+type OpenerProps = ElementProps & Pick<MenuProps, 'trigger' | 'isOn'>
+
+const Opener = ({ trigger, isOn, ...given }: OpenerProps) => (
+  <MenuTrigger {...given} render={isOn ? trigger : () => renderElement('button', given, trigger, {})} />
+)
 
 type ContextMenuProps = Omit<Parameters<typeof MenuContextTrigger>[0], 'children' | 'render'> & {
   menu: ReactNode

@@ -9,13 +9,12 @@ export interface NeedItem {
   detail: string
 }
 
-interface NeedsMenuProps {
+interface NeedsMenuProps extends Pick<MenuProps, 'isOn' | 'side'> {
   /** The button that opens it. */
   trigger: ReactElement
   tooltip: ReactNode
   label: string
   items: readonly NeedItem[]
-  side: MenuProps['side']
   onChoose(id: string): void
 }
 
@@ -31,6 +30,7 @@ export function NeedsMenu({ label, items, onChoose, ...menu }: NeedsMenuProps) {
       {...menu}
       presentation="auto"
       tooltipSide="right"
+      tooltipIsHeard={false}
       onOpenChange={(open) => {
         if (open) isChosen.current = false
       }}

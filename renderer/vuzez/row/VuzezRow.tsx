@@ -5,7 +5,6 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import type { VuzezMark } from '#renderer/foundation/thread/types.ts'
 import { ContextMenu } from '#renderer/kit/menu/Menu.tsx'
-import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { sessionRowStyles } from '#renderer/sidebar/styles.ts'
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { type NeedItem, NeedsMenu } from './NeedsMenu.tsx'
@@ -24,7 +23,7 @@ interface RowProps {
   target: 'home' | 'job' | 'list'
   needs?: readonly NeedItem[]
   onOpen(): void
-  onChoose?(id: string): void
+  onChoose(id: string): void
   /** Only the creature. */
   collapsed?: boolean
   /** Its own conversation is the open one. */
@@ -49,7 +48,7 @@ export function VuzezRow({ menu, ...row }: VuzezRowProps) {
 function RowButton(props: RowProps & Omit<ComponentPropsWithRef<'button'>, keyof RowProps>) {
   const { name, caption, mark, description, unread = 0, target, needs = [], ...more } = props
   const { onOpen, onChoose, collapsed = false, current = false, ...button } = more
-  const opensList = target === 'list' && needs.length > 0 && onChoose
+  const opensList = target === 'list' && needs.length > 0
   // What is said in the row must matter to the person.
   const isTold = mark === 'lantern' || mark === 'danger' || (mark === null && unread > 0)
 
@@ -88,17 +87,10 @@ function RowButton(props: RowProps & Omit<ComponentPropsWithRef<'button'>, keyof
       {description && <span>{description}</span>}
     </span>
   )
-  if (!opensList) {
-    return (
-      <Tooltip label={tooltip} side="right">
-        {trigger}
-      </Tooltip>
-    )
-  }
   const label = translate('state.with', {
     state: translate('state.needs_you'),
     what: translatePlural('vuzez.jobs', needs.length),
   })
   const side = collapsed ? 'right' : 'bottom'
-  return <NeedsMenu {...{ trigger, tooltip, label, side, onChoose }} items={needs} />
+  return <NeedsMenu {...{ trigger, tooltip, label, side, onChoose }} items={needs} isOn={opensList} />
 }

@@ -54,6 +54,24 @@ test('where several wait, a press lists them, and leads on to the one that is ch
   expect(onOpen).toHaveBeenCalledOnce()
 })
 
+test('whoever is on the row by keys stays there, however many begin and cease to wait', async () => {
+  const list = { target: 'list', needs } as const
+  const { row, onOpen, again } = show({ target: 'job', needs: needs.slice(0, 1) })
+  const element = row.element() as HTMLElement
+  element.focus()
+  again(list)
+  expect(document.activeElement).toBe(element)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toContain('Audit the token store')
+  again({ target: 'job', needs: needs.slice(0, 1) })
+  await expect.poll(() => document.activeElement).toBe(element)
+  again(list)
+  expect(document.querySelector('[role="menu"]:not([hidden])')).toBeNull()
+  again({ target: 'home' })
+  await userEvent.keyboard('{Enter}')
+  expect(onOpen).toHaveBeenCalledOnce()
+})
+
 test('one that waits is opened at once; the second mouse button has its menu', async () => {
   const { row, onOpen } = show({ target: 'job', needs: needs.slice(0, 1), menu: <MenuItem label="Full view" /> })
   expect(row.element().hasAttribute('aria-haspopup')).toBe(false)
