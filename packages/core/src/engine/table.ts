@@ -25,6 +25,7 @@ import { osselLines } from './ossels.ts'
 import { permissionLines } from './permissions.ts'
 import { planLines } from './plan.ts'
 import { featureLines, marketplaceLines, pluginIndexLines, pluginLines } from './plugins.ts'
+import { profileLines } from './profiles.ts'
 import { connectLines, providerLines } from './providers.ts'
 import { settingLines } from './settings.ts'
 import { signInLines } from './signIn.ts'
@@ -73,6 +74,7 @@ export const engineLines = {
   ...planLines,
   ...pluginIndexLines,
   ...pluginLines,
+  ...profileLines,
   ...providerLines,
   ...quotaLines,
   ...receiptLines,

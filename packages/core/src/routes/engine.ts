@@ -19,10 +19,6 @@ export const engineRoutes = {
   // Sessions
   '/v1/sessions': 'GET',
   '/v1/sessions/summary': 'GET',
-  '/v1/sessions/{id}/resume-thread': 'POST',
-
-  // Providers
-  '/v1/providers/{id}/worker-model-pool': 'GET PUT',
 
   // Usage, commands and voice
   '/v1/voice': 'GET',
@@ -46,8 +42,6 @@ export const engineRoutes = {
   '/v1/computer': 'GET',
 
   // Fleet
-  '/v1/fleet/profiles': 'GET',
-  '/v1/fleet/profiles/{id}/document': 'GET PUT',
   '/v1/fleet/runs/{id}/receipts/{id}': 'GET',
   '/v1/fleet/workers/{id}': 'GET',
 }
