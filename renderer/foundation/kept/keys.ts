@@ -81,6 +81,7 @@ export const choices = {
 
   // Work that runs by itself
   'tasks.done': { most: 500 },
+  'fleet-models.*': { live: true },
   'routines.hidden': { live: true },
 
   // Writing, and the right side

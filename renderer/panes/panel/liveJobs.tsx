@@ -3,7 +3,7 @@ import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'r
 import { type EngineJob, jobsOf } from '#renderer/foundation/state/polled/resources.ts'
 import { usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
 import { backgroundJobs, useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
-import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
+import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
 
 interface LiveJobs {
   /** Those that go on by themselves, or run now. */

@@ -1,4 +1,5 @@
 /** What an agent's card shows both folded and open. */
+import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
 import { type ReactNode, useState } from 'react'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { LinkConfirm } from '#renderer/content/links/LinkConfirm.tsx'
@@ -13,7 +14,6 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SheetDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { MarkStatusLine, useAgentIdentity } from '#renderer/transcript/marks/marks.tsx'
-import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
 import styles from './dispatch.module.css'
 import { issueKeyOf } from './issueKey.ts'
 import { PullRequestLabel } from './slots.ts'

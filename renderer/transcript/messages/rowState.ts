@@ -1,5 +1,5 @@
 /** What rows of every kind keep while they are drawn. */
-import { type SetStateAction, useCallback, useEffect, useState } from 'react'
+import { type SetStateAction, useCallback, useState } from 'react'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 
 /** A value that belongs to the conversation in which it was set. In any other it is `fallback`. */
@@ -18,18 +18,3 @@ export function useThreadScopedState<Value>(threadId: string | null, fallback: V
 
 export const useCurrentThreadId = (fallback: string | null = null): string | null =>
   useConversationPart(({ state, meta }) => state.threadId || meta.threadId) ?? fallback
-
-/** The time, which goes on while `active` and somebody sees the page, and stands still otherwise. */
-export function useLiveClock(active: boolean, intervalMs = 1000): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    if (!active) return
-    const tick = () => {
-      if (!document.hidden) setNow(Date.now())
-    }
-    tick()
-    const timer = setInterval(tick, intervalMs)
-    return () => clearInterval(timer)
-  }, [active, intervalMs])
-  return now
-}

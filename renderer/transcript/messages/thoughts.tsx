@@ -1,4 +1,5 @@
 /** What the agent thought: one line, which opens. It stands alone until a reply follows, and then above that reply. */
+import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
 import { memo, type ReactNode, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
@@ -9,7 +10,7 @@ import { ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { StatusLine, StatusLineButton } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { useToolDetails } from '#renderer/transcript/threadInfo/toolDetails.ts'
 import { type Measure, ReadingCheckpoint, type ReadingPoint } from './readingCheckpoint.ts'
-import { useCurrentThreadId, useLiveClock, useThreadScopedState } from './rowState.ts'
+import { useCurrentThreadId, useThreadScopedState } from './rowState.ts'
 import styles from './thoughts.module.css'
 
 /** As the setting says, until the person chooses. */

@@ -1,4 +1,5 @@
 /** When the model's provider doesn't answer: a line while the Engine tries again, a card once that is up to the person. */
+import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
 import { memo, type ReactNode } from 'react'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
@@ -14,7 +15,6 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { SettingsSlot } from '#renderer/shell/slots.ts'
 import type { ProviderTroubleKind, RetryLine } from '#renderer/transcript/cells/statusLines.ts'
 import { useOnce } from '#renderer/transcript/messages/once.ts'
-import { useLiveClock } from '#renderer/transcript/messages/rowState.ts'
 import { SetupCommandBar } from '#renderer/transcript/setup/SetupCommandBar.tsx'
 import { useCanOpenTerminalHere } from '#renderer/transcript/setup/useCanOpenTerminalHere.ts'
 import { ActionButton, type NoticeAction, type RunAction } from './ActionButton.tsx'

@@ -1,4 +1,5 @@
 /** One call in one line, and under it what it was given and what it brought. */
+import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
 import { memo, type ReactNode, useMemo } from 'react'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { formatDuration, formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -12,7 +13,7 @@ import type { EngineItem } from '#core/engine/conversation.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { outOfDiskNotice } from '#renderer/transcript/cells/statusLines.ts'
-import { useCurrentThreadId, useLiveClock, useThreadScopedState } from '#renderer/transcript/messages/rowState.ts'
+import { useCurrentThreadId, useThreadScopedState } from '#renderer/transcript/messages/rowState.ts'
 import { useToolDetails } from '#renderer/transcript/threadInfo/toolDetails.ts'
 import { toolLineCounts } from '#renderer/transcript/toolFacts/lineCounts.ts'
 import {
