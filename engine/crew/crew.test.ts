@@ -129,6 +129,19 @@ it('never cuts off instructions that are longer than pages take', async () => {
 })
 
 it.each([
+  ['is no text', Buffer.from([0x47, 0xfc, 0x6e])],
+  ['is longer than any soul', Buffer.from('a'.repeat(100_001))],
+])('never writes over instructions by hand whose file %s', async (_, bytes) => {
+  const { ask, change, get } = engineOn(at.folder)
+  const { soul_path } = (await ask('POST /v1/ossels', steward)).body
+  writeFileSync(soul_path!, bytes)
+  expect((await change('steward', { name: 'Ann', soul: 'By page.' })).status).toBe(403)
+  const { soul } = await get('steward')
+  expect((await change('steward', { name: 'Bob', soul })).body.name).toBe('Bob')
+  expect(readFileSync(soul_path!)).toEqual(bytes)
+})
+
+it.each([
   ['id', { id: 'default' }],
   ['id', { id: '../steward' }],
   ['name', { name: '  ' }],

@@ -47,6 +47,14 @@ export function createCrew(needs: CrewNeeds) {
   const soulOf = (id: string) => souls.read(id).text
   const setUp = (one: Specialist, soul = soulOf(one.id)) => setUpFor(one, soul, needs)
 
+  /** What its file will hold; null where that says so already. */
+  function rewrite(id: string, { soul }: Changes) {
+    const { text, writable } = souls.read(id)
+    // Pages have it without the spaces around it, and without what is too long for them. That stays.
+    const isOther = soul !== undefined && (soul ?? '').trim() !== text.slice(0, longestInstructions).trim()
+    return isOther ? { text: `${soul ?? ''}${text.slice(longestInstructions)}`, writable } : null
+  }
+
   function profileOf(sql: Sql, one: Specialist) {
     const { text, path, revision } = souls.read(one.id)
     return {
@@ -77,12 +85,14 @@ export function createCrew(needs: CrewNeeds) {
       return wordsFor({ ...one, soul: soulOf(one.id), own: origin?.kind === 'agent' ? own : undefined })
     },
 
+    /** Its words shall be others, and their file can't be written without losing some. */
+    isClosed: (id: string, changes: Changes): boolean => rewrite(id, changes)?.writable === false,
+
     /** Its homes in all folders go with it. */
-    save(sql: Writing, before: Specialist | null, one: Specialist, { soul, home_thread_id }: Changes) {
+    save(sql: Writing, before: Specialist | null, one: Specialist, changed: Changes) {
+      const { home_thread_id } = changed
       const known = soulOf(one.id)
-      // Pages have it without the spaces around it, and without what is too long for them. That stays.
-      const isOther = soul !== undefined && (soul ?? '').trim() !== known.slice(0, longestInstructions).trim()
-      const words = isOther ? `${soul ?? ''}${known.slice(longestInstructions)}` : known
+      const words = rewrite(one.id, changed)?.text ?? known
       saveSpecialist(sql, one)
       if (home_thread_id !== undefined) setHome(sql, workspace, one.id, home_thread_id)
       const changes = before && changesOf(setUp(before, known), setUp(one, words))
@@ -91,7 +101,7 @@ export function createCrew(needs: CrewNeeds) {
         if (home) changeThread(sql, home, changes!, now())
       }
       // Last: if it can't be written, nothing of all this holds.
-      if (isOther) souls.write(one.id, words)
+      if (words !== known) souls.write(one.id, words)
       return profileOf(sql, one)
     },
 

@@ -12,6 +12,7 @@ import type { Crew, CrewNeeds } from './crew.ts'
 import { Changes, listSpecialists, loadSpecialist, Newcomer, removeSpecialist, type Specialist } from './specialists.ts'
 
 const missing = () => problem(404, 'saved_vuzez_not_found', 'There is no such Vuzez any more.')
+const closed = () => problem(403, 'not_writable', 'This file is no text that can be changed here.')
 const changed = () => problem(412, 'revision_changed', 'It was changed elsewhere meanwhile.')
 const isRevision = ({ 'if-match': given }: IncomingHttpHeaders, revision: string | undefined) =>
   given?.replace(/^"(.*)"$/, '$1') === revision
@@ -27,7 +28,9 @@ export function crewRoutes({ store, workspace }: CrewNeeds, crew: Crew): Route[]
   const { souls, profileOf } = crew
 
   /** Why these can't be kept; null when they can. */
-  function refuse(sql: Sql, { home_thread_id: home }: Changes): Answer<never> | null {
+  function refuse(sql: Sql, id: string, given: Changes): Answer<never> | null {
+    const { home_thread_id: home } = given
+    if (crew.isClosed(id, given)) return closed()
     const isGone = home && !loadThread(sql, home)
     return isGone ? problem(422, 'thread_not_found', 'The conversation that it shall be at home in is gone.') : null
   }
@@ -49,7 +52,7 @@ export function crewRoutes({ store, workspace }: CrewNeeds, crew: Crew): Route[]
         const profile = known && profileOf(sql, known)
         if (profile) return isDone(given, profile) ? ok(profile) : problem(409, 'vuzez_exists', 'It is there already.')
         const { id, name } = given
-        return refuse(sql, given) ?? ok(crew.save(sql, null, { ...plain, ...fieldsIn(given), id, name }, given))
+        return refuse(sql, id, given) ?? ok(crew.save(sql, null, { ...plain, ...fieldsIn(given), id, name }, given))
       })
     },
     'PATCH /v1/ossels/{id}'({ params: { id }, body, headers }) {
@@ -61,7 +64,7 @@ export function crewRoutes({ store, workspace }: CrewNeeds, crew: Crew): Route[]
         const profile = profileOf(sql, one)
         if (isDone(given, profile)) return ok(profile)
         if (!isRevision(headers, profile.revision)) return changed()
-        return refuse(sql, given) ?? ok(crew.save(sql, one, { ...one, ...fieldsIn(given) }, given))
+        return refuse(sql, id, given) ?? ok(crew.save(sql, one, { ...one, ...fieldsIn(given) }, given))
       })
     },
     'DELETE /v1/ossels/{id}'({ params: { id } }) {
@@ -102,7 +105,7 @@ export function crewRoutes({ store, workspace }: CrewNeeds, crew: Crew): Route[]
         const known = souls.read('default')
         if (known.text === given) return ok(known)
         if (!isRevision(headers, known.revision)) return changed()
-        if (!known.writable) return problem(403, 'not_writable', 'This file is no text that can be changed here.')
+        if (!known.writable) return closed()
         souls.write('default', given)
         return ok(souls.read('default'))
       })
