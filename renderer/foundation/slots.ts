@@ -7,7 +7,6 @@ import { type ComponentType, createElement, type ReactNode } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
-import type { PrefKey } from './kept/keys.ts'
 import { type CrewRegistry, emptyCrew } from './notices/crewTypes.ts'
 import type { ConversationPane, CustomizePage } from './routes/routes.ts'
 import type { CloudComputers } from './thread/commands/cloudComputers.ts'
@@ -109,5 +108,5 @@ export const setVuzezSignal = slot((_signal: VuzezSignal | null) => {})
 
 /** Reads what is kept of the crew. Throws at what is none. */
 export const parseVuzezRegistry = slot((_text: string | null): CrewRegistry => emptyCrew)
-/** Takes over what Engine and account know of the crew that is kept under this key, and tells them what they don't. */
-export const syncCrew = slot(async (_host: { api: HostApi; state: HostState }, _key: PrefKey): Promise<void> => {})
+/** Takes over what Engine and account know of the crew that a window shows, and tells them what they don't. */
+export const syncCrew = slot(async (_host: { api: HostApi; state: HostState }): Promise<void> => {})

@@ -1,7 +1,6 @@
 /** Makes a specialist, or changes one. Escape keeps what is begun, and “Cancel” lets go of it once the person has said so. */
 import { type FormEvent, Fragment, type ReactNode, useContext, useId, useRef, useState } from 'react'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
-import { crewKey } from '#renderer/foundation/notices/crew.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
@@ -32,7 +31,7 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
   const toasts = useToastManager()
   const { form, isChanged, write, pick, finish } = useSpecialistForm(identity, isNew)
   const [stage, setStage] = useState<Stage>('writing')
-  const [problem, setProblem] = useState<'conflict' | 'failed' | null>(null)
+  const [problem, setProblem] = useState<'removed' | 'conflict' | 'failed' | null>(null)
   /** Its other self in the account. A second try must not make a second one. */
   const account = useRef<Partial<VuzezIdentity>>({})
   const name = useRef<HTMLInputElement>(null)
@@ -53,18 +52,12 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
     setStage('saving')
     setProblem(null)
     const view = host.getState()
-    const { account: signedIn, workspace } = view.state
     const child = toPermissionPosture(form.childPosture)
     const posture = toPermissionPosture(form.permissionPosture)
     if (isNew && !account.current.accountAgentId) account.current = await selfInAccount(form)
     const one = { ...form, ...account.current, childPosture: posture && child ? clampPosture(posture, child) : child }
-    const outcome = await saveSpecialist(
-      view,
-      crewKey(signedIn.person?.id ?? null, workspace),
-      one,
-      isNew ? null : identity,
-    )
-    if (outcome === 'conflict' || outcome === 'failed') {
+    const outcome = await saveSpecialist(view, one, isNew ? null : identity)
+    if (outcome === 'removed' || outcome === 'conflict' || outcome === 'failed') {
       setStage('writing')
       return setProblem(outcome)
     }

@@ -1,6 +1,5 @@
 import { type ReactNode, useContext, useEffect, useState } from 'react'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
-import { crewKey } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -26,9 +25,7 @@ export function RemoveSpecialist({ one, onClose }: { one: VuzezIdentity; onClose
 
   async function remove() {
     setBusy(true)
-    const view = host.getState()
-    const { account, workspace } = view.state
-    const outcome = await removeSpecialist(view, crewKey(account.person?.id ?? null, workspace), one)
+    const outcome = await removeSpecialist(host.getState(), one.id)
     setBusy(false)
     const isRemoved = outcome !== 'failed'
     toasts.add({ title: translateLive(isRemoved ? 'crew.removed' : 'crew.save_failed', { name: one.name }) })

@@ -32,6 +32,10 @@ export function writePref(key: PrefKey, text: string | null): void {
   changed.tell(PREF_PREFIX + key)
 }
 
+/** All that are kept of a family, such as `crew.*`, whosever they are. */
+export const prefKeys = (family: string): PrefKey[] =>
+  allWindows.keys(PREF_PREFIX + family).map((key) => key.slice(PREF_PREFIX.length) as PrefKey)
+
 /** False when the browser didn't take the last change: it holds only until the page closes. */
 export const isPrefSaved = (key: PrefKey): boolean => !allWindows.isRefused(PREF_PREFIX + key)
 

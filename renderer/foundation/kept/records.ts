@@ -11,6 +11,7 @@
  *   prompt-stash:person:folder:…         a draft that was set aside
  *   soul:[person]:…                      the soul, as it is being written; null where it is this computer's
  *   crew-change:id                       what is changed of a specialist, until Engine and account know it
+ *   crew-agent:id                        which agent is its other self in somebody's account
  *
  * Beside them, `recent-prompts:person:folder` holds what the arrow keys of the composer bring back. Marks of what must
  * happen only once lie here too (`foundation/workspace/marks/`): what a killed browser loses can't guard anything.

@@ -3,6 +3,8 @@ export interface Shelf {
   get(key: string): string | null
   /** Null removes. */
   set(key: string, text: string | null): void
+  /** What there is whose names begin so. */
+  keys(prefix: string): string[]
   /** The last value was not taken. */
   isRefused(key: string): boolean
   /** Another window has written this, or everything: that is newer than what was refused here. */
@@ -29,6 +31,14 @@ function createShelf(open: () => Storage): Shelf {
       } catch {
         refused.set(key, text)
       }
+    },
+    keys(prefix) {
+      let kept: string[] = []
+      try {
+        kept = Object.keys(open())
+      } catch {}
+      const all = new Set([...kept, ...refused.keys()].filter((key) => key.startsWith(prefix)))
+      return [...all].filter((key) => refused.get(key) !== null)
     },
     isRefused: (key) => refused.has(key),
     overtaken(key) {

@@ -3,9 +3,9 @@
  * and tell what was changed there.
  */
 import { useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
-import type { Off } from '#core/signal.ts'
+import type { HostState } from '#core/records/hostState.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
-import { changePref, followPref, PREF_PREFIX, readPref } from '#renderer/foundation/kept/prefs.ts'
+import { changePref, followPref, prefKeys, readPref } from '#renderer/foundation/kept/prefs.ts'
 import { isFilled, parseVuzezRegistry, syncCrew } from '#renderer/foundation/slots.ts'
 import { HostContext, useHost } from '#renderer/foundation/state/contexts.ts'
 import { type CrewRegistry, emptyCrew } from './crewTypes.ts'
@@ -18,6 +18,9 @@ export interface Crew {
 
 export const crewKey = (person: string | null, folder: string | null): PrefKey =>
   `crew.${JSON.stringify([person, folder])}`
+
+/** The one that a window shows. */
+export const crewKeyIn = ({ account, workspace }: HostState): PrefKey => crewKey(account.person?.id ?? null, workspace)
 
 const cache = new Map<string, Crew & { text: string | null }>()
 
@@ -47,21 +50,18 @@ export function updateCrew(key: PrefKey, change: (crew: CrewRegistry) => CrewReg
   }
 }
 
-/** How often another window has changed its crew: that is the same one, and has to be looked at here as well. */
-let changesElsewhere = 0
-const followElsewhere = (heard: () => void): Off => {
-  const hear = ({ key }: StorageEvent) => {
-    if (key?.startsWith(`${PREF_PREFIX}crew.`)) heard()
-  }
-  addEventListener('storage', hear)
-  return () => removeEventListener('storage', hear)
+/**
+ * For what holds in all folders. Answers whether it was changed in that one; where else a crew can't be changed, it stays as
+ * it is.
+ */
+export function updateCrews(key: PrefKey, change: (crew: CrewRegistry) => CrewRegistry): boolean {
+  const isChanged = updateCrew(key, change)
+  if (isChanged) for (const other of prefKeys('crew.')) if (other !== key) updateCrew(other, change)
+  return isChanged
 }
-addEventListener('storage', ({ key }) => {
-  if (key?.startsWith(`${PREF_PREFIX}crew.`)) changesElsewhere++
-})
 
-/** What each crew was last looked at for. Many components of a page follow one. */
-const synced = new WeakMap<object, Map<PrefKey, string>>()
+/** Which crew each page has looked at last, and why. Many components follow one. */
+const synced = new WeakMap<object, string>()
 
 type CrewView = Crew & { update(change: (crew: CrewRegistry) => CrewRegistry): boolean }
 
@@ -71,17 +71,14 @@ export function useCrew(): CrewView {
   const signedIn = useHost(({ state }) => state.account.signedIn)
   const folder = useHost(({ state }) => state.workspace)
   const engine = useHost(({ state }) => state.engine.state)
-  const elsewhere = useSyncExternalStore(followElsewhere, () => changesElsewhere)
   const key = crewKey(person, folder)
 
   useEffect(() => {
-    const why = [engine, signedIn, elsewhere].join(' ')
-    const last = synced.get(host) ?? new Map<PrefKey, string>()
-    synced.set(host, last)
-    if (last.get(key) === why) return
-    last.set(key, why)
-    void syncCrew(host.getState(), key)
-  }, [host, key, engine, signedIn, elsewhere])
+    const why = [engine, signedIn, key].join(' ')
+    if (synced.get(host) === why) return
+    synced.set(host, why)
+    void syncCrew(host.getState())
+  }, [host, key, engine, signedIn])
 
   const crew = useSyncExternalStore(
     useMemo(() => (heard: () => void) => followPref(key, heard), [key]),

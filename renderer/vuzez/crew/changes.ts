@@ -1,6 +1,6 @@
 /**
  * What a person has changed in their crew, until Engine and account know it: a record of the page's database for each
- * specialist, for all folders. Who was removed is remembered for good, because the crews of other folders still have them.
+ * specialist, for all folders. Who was removed is remembered for good: a list that is on its way may still have them.
  */
 import { read } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
@@ -12,12 +12,16 @@ const family = 'crew-change:'
 
 const textOrNull = z.string().nullish()
 
+/** In whose account it is. */
+const AccountSelf = z.object({ person: z.string(), id: z.string() })
+export type AccountSelf = z.infer<typeof AccountSelf>
+
 const Change = late(() =>
   z.object({
     id: z.string(),
     /** Another one with each change. */
     at: z.string(),
-    /** What it is from now on, but for its homes, which differ by folder; null: removed. */
+    /** What it is from now on in all folders; null: removed. */
     identity: z
       .object({
         id: z.string(),
@@ -30,23 +34,30 @@ const Change = late(() =>
         externalAgentId: textOrNull,
         permissionPosture: textOrNull,
         childPosture: textOrNull,
-        accountAgentId: textOrNull,
       })
       .nullable(),
     /** The Engine doesn't know it yet. */
     engine: z.boolean(),
-    /** Its other self in somebody's account, which doesn't know it yet. */
-    agent: z.object({ person: z.string(), id: z.string() }).nullable(),
+    /** Its other self, which doesn't know it yet. */
+    agent: AccountSelf.nullable(),
   }),
 )
 export type CrewChange = z.infer<typeof Change>
 
-/** Answers whether it is on the disk. */
-export const noteChange = (id: string, identity: VuzezIdentity | null, agent: CrewChange['agent']): Promise<boolean> =>
-  changeMark(family + id, () => {
-    const change = { id, at: crypto.randomUUID(), identity, engine: true, agent }
-    return Change.parse(change)
+/** Null when it isn't on the disk. `mayFollow` is asked about a change that waits already. */
+export async function noteChange(
+  id: string,
+  identity: VuzezIdentity | null,
+  agent: AccountSelf | null,
+  mayFollow: (waiting: CrewChange) => boolean = () => true,
+): Promise<CrewChange | null> {
+  const change = Change.parse({ id, at: crypto.randomUUID(), identity, engine: true, agent })
+  const isNoted = await changeMark(family + id, (there) => {
+    const waiting = read(Change, there)
+    return waiting && !mayFollow(waiting) ? undefined : change
   })
+  return isNoted ? change : null
+}
 
 export const readChange = async (id: string): Promise<CrewChange | null> =>
   read(Change, await readRecord(family + id).catch(() => undefined))
@@ -59,3 +70,25 @@ export const settleChange = (change: CrewChange, left: Partial<CrewChange> | nul
   changeMark(family + change.id, (there) =>
     read(Change, there)?.at === change.at ? left && { ...change, ...left } : undefined,
   )
+
+// Who is whom in an account ------------------------------------------------------------------------------------------------
+
+const selves = 'crew-agent:'
+
+/** Null: it has none any more. */
+export const noteSelf = (id: string, agent: AccountSelf | null): Promise<boolean> =>
+  changeMark(selves + id, () => agent)
+
+export const readSelf = async (id: string): Promise<AccountSelf | null> =>
+  read(AccountSelf, await readRecord(selves + id).catch(() => undefined))
+
+/** Specialists by the ids of their agents. */
+export async function readSelves(person: string): Promise<Map<string, string>> {
+  const all = await readRecordsWithPrefix(selves).catch(() => [])
+  return new Map(
+    all.flatMap(({ key, value }) => {
+      const self = read(AccountSelf, value)
+      return self?.person === person ? [[self.id, key.slice(selves.length)]] : []
+    }),
+  )
+}

@@ -6,8 +6,8 @@ import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { openAccountHome, recycleAccountHome } from './accountHomes.ts'
 import { failed, type HomeNeeds, type HomeRecycleResult } from './homeResult.ts'
-import { saveVuzezProfile } from './profiles.ts'
 import { patchVuzezIdentity } from './registry.ts'
+import { introduce } from './sync.ts'
 
 interface Attempt {
   key: OperationKey
@@ -103,7 +103,7 @@ export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Pr
 async function moveIn(needs: HomeNeeds, member: VuzezIdentity, key: OperationKey): Promise<HomeRecycleResult> {
   const begun = await beginHome(needs, member, key)
   if (begun.id !== null || !begun.missing) return begun
-  return (await saveVuzezProfile(needs.api, member)) === 'saved' ? beginHome(needs, member, key) : failed
+  return (await introduce(needs.api, member)) ? beginHome(needs, member, key) : failed
 }
 
 export interface Recycling extends HomeNeeds {

@@ -3,17 +3,18 @@ import type { CrewRegistry, VuzezIdentity } from '#renderer/foundation/notices/c
 import type { AccountAgent } from './accountAgents.ts'
 import type { CrewChange } from './changes.ts'
 import { profileIdOf, type SavedVuzez } from './profiles.ts'
-import { removeVuzezIdentity, upsertVuzezIdentity } from './registry.ts'
+import { removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
 
 /**
- * Throws when one of them breaks the rules of a crew. What the person has changed and not everybody knows yet holds over
- * what is told; who was removed stays away.
+ * Throws when one of them breaks the rules of a crew. What the person has changed holds over what those tell who don't know
+ * it yet; who was removed stays away. `selves` has the specialists whose other selves the agents are.
  */
 export function mergeCrew(
   registry: CrewRegistry,
   profiles: readonly SavedVuzez[] | null,
   agents: readonly AccountAgent[] | null,
   changes: readonly CrewChange[] = [],
+  selves: ReadonlyMap<string, string> = new Map(),
 ): CrewRegistry {
   let crew = registry
   const modelled = new Set<string>()
@@ -26,16 +27,28 @@ export function mergeCrew(
     crew = upsertVuzezIdentity(crew, withProfile(own, profile))
   }
   for (const agent of agents ?? []) {
-    const own = crew.ossels.find(({ id, accountAgentId }) => accountAgentId === agent.id || id === agent.id)
-    const isGone = changes.some(({ identity, agent: other }) => !identity && other?.id === agent.id)
-    if (isGone || isRemoved(agent.id)) continue
-    if (!agent.isMain)
-      crew = upsertVuzezIdentity(crew, withAgent(own, agent, own !== undefined && modelled.has(own.id)))
-    else if (own) crew = removeVuzezIdentity(crew, own.id)
+    const known = selves.get(agent.id) ?? profileIdOf(agent.id)
+    const own = crew.ossels.find(({ id, accountAgentId }) => id === known || accountAgentId === agent.id)
+    const id = own?.id ?? known
+    const change = changes.find((change) => change.agent?.id === agent.id)
+    if (isRemoved(id) || change?.identity === null) continue
+    if (agent.isMain) {
+      if (own) crew = removeVuzezIdentity(crew, id)
+      continue
+    }
+    const told = withAgent(id, own, agent, modelled.has(id))
+    crew = upsertVuzezIdentity(crew, change ? { ...told, ...wordsOf(own ?? change.identity) } : told)
   }
-  for (const { id, identity } of changes) {
+  for (const one of agents ? crew.ossels : []) {
+    if (one.accountAgentId && !agents!.some(({ id }) => id === one.accountAgentId)) {
+      const gone = { accountAgentId: null, accountHomeConversationId: null, homeThreadId: one.engineHomeThreadId }
+      crew = upsertVuzezIdentity(crew, { ...one, ...gone })
+    }
+  }
+  for (const { id, identity, engine } of changes) {
     const own = crew.ossels.find((one) => one.id === id)
-    crew = identity ? upsertVuzezIdentity(crew, { ...own, ...identity }) : removeVuzezIdentity(crew, id)
+    if (!identity) crew = removeVuzezIdentity(crew, id)
+    else if (engine) crew = upsertVuzezIdentity(crew, { ...own, id, ...wordsOf(identity) })
   }
   return crew
 }
@@ -67,12 +80,17 @@ function withProfile(own: VuzezIdentity | undefined, profile: SavedVuzez): Vuzez
 }
 
 /** The account knows its name and task; what it works with is settled on this computer. */
-function withAgent(own: VuzezIdentity | undefined, agent: AccountAgent, hasOwnModel: boolean): VuzezIdentity {
+function withAgent(
+  id: string,
+  own: VuzezIdentity | undefined,
+  agent: AccountAgent,
+  hasOwnModel: boolean,
+): VuzezIdentity {
   const isSettledHere = own !== undefined && (hasOwnModel || Boolean(own.providerId) || Boolean(own.externalAgentId))
   const livesHere = Boolean(own?.engineHomeThreadId) && own?.homeThreadId === own?.engineHomeThreadId
   const engineHome = own?.engineHomeThreadId ?? null
   return {
-    id: own?.id ?? profileIdOf(agent.id),
+    id,
     name: agent.name,
     purpose: agent.about || own?.purpose || '',
     color: own?.color ?? agent.color,

@@ -13,8 +13,8 @@ export type SavedVuzez = Omit<Partial<VuzezIdentity>, 'id' | 'name' | 'revision'
   revision: string | null
 }
 
-/** `local`: the Engine keeps none. `unconfirmed`: nobody knows whether it has this one. */
-export type ProfileSaveResult = 'saved' | 'local' | 'unconfirmed'
+/** `local`: the Engine keeps none. `unconfirmed`: nobody knows whether it has this one. `refused`: it never will. */
+export type ProfileSaveResult = 'saved' | 'local' | 'unconfirmed' | 'refused'
 
 /** One that the Engine can keep, made of another service's. */
 export const profileIdOf = (id: string): string =>
@@ -30,9 +30,10 @@ const without = new WeakSet<EngineHost>()
 const hasNone = (answer: Answer) =>
   answer !== null && [404, 405, 501].includes(answer.status) && codeOf(answer) !== 'saved_vuzez_not_found'
 
-export async function listVuzezProfiles(host: EngineHost): Promise<SavedVuzez[] | null> {
+/** With their homes in that folder: null when the window has gone on to another. */
+export async function listVuzezProfiles(host: EngineHost, folder: string | null): Promise<SavedVuzez[] | null> {
   if (without.has(host)) return null
-  const { answer, body } = await ask(host, 'GET /v1/ossels')
+  const { answer, body } = await ask(host, 'GET /v1/ossels', { expectedWorkspace: folder })
   if (hasNone(answer)) without.add(host)
   return body ? Promise.all(body.map(async (profile) => savedOf(await whole(host, profile)))) : null
 }
@@ -96,7 +97,8 @@ export async function saveVuzezProfile(host: EngineHost, identity: VuzezIdentity
   const told = isMissing
     ? await ask(host, 'POST /v1/ossels', { body: { id, ...body } })
     : await ask(host, 'PATCH /v1/ossels/{id}', { params: { id }, body, ifMatch: revision! })
-  return told.body?.id === id && told.body.revision ? 'saved' : 'unconfirmed'
+  if (told.body?.id === id && told.body.revision) return 'saved'
+  return told.kind === 'refused' && [403, 413, 422].includes(told.answer.status) ? 'refused' : 'unconfirmed'
 }
 
 /** Whether the Engine has it no longer. */

@@ -72,6 +72,18 @@ function checked(value: unknown): CrewRegistry {
 export const parseVuzezRegistry = (text: string | null): CrewRegistry =>
   text === null ? emptyCrew : checked(JSON.parse(text))
 
+/** What a person writes, and what holds in all folders. Its homes are of one folder, its other self of one account. */
+export const wordsOf = (one: Omit<VuzezIdentity, 'id'>) => ({
+  ...{ name: one.name, purpose: one.purpose, color: one.color, instructions: one.instructions },
+  ...{ model: one.model, providerId: one.providerId, externalAgentId: one.externalAgentId },
+  ...{ permissionPosture: one.permissionPosture, childPosture: one.childPosture },
+})
+
+export const isSameSpecialist = (one: VuzezIdentity, other: VuzezIdentity): boolean => {
+  const [a, b] = [one, other].map((it) => JSON.stringify(Object.values(wordsOf(it)).map((word) => word || null)))
+  return a === b
+}
+
 /** It keeps its place in the list; a new one comes last. */
 export function upsertVuzezIdentity(registry: CrewRegistry, identity: VuzezIdentity): CrewRegistry {
   const isKnown = registry.ossels.some(({ id }) => id === identity.id)

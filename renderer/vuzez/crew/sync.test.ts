@@ -2,11 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { crewKey, readCrew, updateCrew } from '#renderer/foundation/notices/crew.ts'
-import { emptyCrew, type VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import { crewKeyIn, readCrew } from '#renderer/foundation/notices/crew.ts'
+import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import './register.ts'
-import { upsertVuzezIdentity } from './registry.ts'
-import { removeSpecialist, saveSpecialist, syncCrew } from './sync.ts'
+import { introduce, removeSpecialist, saveSpecialist, syncCrew } from './sync.ts'
 
 beforeEach(() => localStorage.clear())
 
@@ -15,23 +14,33 @@ type Kept = Record<string, unknown> & { id: string }
 /** An Engine that all folders share, and an account. Each test has specialists of its own: what was changed is kept. */
 function createWorld({ agents }: { agents?: Kept[] } = {}) {
   const kept = new Map<string, Kept & { revision: string }>()
-  const world = { kept, agents, isAway: false, isSilent: false }
+  const world = {
+    kept,
+    isAway: false,
+    isSilent: false,
+    isRefusing: false,
+    folder: '/here',
+    isSignedIn: agents !== undefined,
+  }
   const put = (one: Kept) => {
     const revision = `${Number(kept.get(one.id)?.revision ?? 0) + 1}`.padStart(64, '0')
     kept.set(one.id, { ...kept.get(one.id), ...one, revision })
     return world.isSilent ? lost : ok(kept.get(one.id))
   }
-  const fake = createFakeHost(({ target, method, path, body, ifMatch }) => {
+  const fake = createFakeHost(({ target, method, path, body, ifMatch, expectedWorkspace }) => {
+    if (expectedWorkspace !== undefined && expectedWorkspace !== world.folder) return refusal(409)
     const id = path.split('/').at(-1)!.split('?')[0]!
     if (target === 'platform') {
       if (!agents) return refusal(404)
       if (path === '/api/agents') return ok({ agents })
       const agent = agents.find((one) => one.id === id)
       if (!agent) return refusal(404)
+      if (method === 'DELETE') return ok(agents.splice(agents.indexOf(agent), 1))
       if (method === 'PATCH') Object.assign(agent, body, { revision: Number(agent['revision']) + 1 })
       return ok(agent)
     }
     if (world.isAway) return lost
+    if (world.isRefusing && method !== 'GET') return refusal(403)
     if (method === 'POST') return put(body as Kept)
     if (path === '/v1/ossels') return ok([...kept.values()])
     if (method === 'DELETE') return ok({ deleted: kept.delete(id) })
@@ -40,12 +49,15 @@ function createWorld({ agents }: { agents?: Kept[] } = {}) {
     if (method !== 'PATCH') return ok(one)
     return ifMatch === one.revision ? put({ ...(body as object), id }) : refusal(412)
   })
-  const person = agents ? { id: 'ann' } : null
-  const state = { engine: { state: 'ready' }, account: { signedIn: person !== null, person } } as unknown as HostState
-  const host = { api: fake.host as unknown as HostApi, state }
-  const [here, there] = [crewKey(person?.id ?? null, '/here'), crewKey(person?.id ?? null, '/there')]
-  const crewOf = (key = here) => readCrew(key).crew.ossels
-  return { world, host, here, there, crewOf, sync: (key = here) => syncCrew(host, key) }
+  /** The window, on that folder from now on. */
+  function on(folder: string) {
+    world.folder = folder
+    const account = { signedIn: world.isSignedIn, person: world.isSignedIn ? { id: 'ann' } : null }
+    const state = { engine: { state: 'ready' }, account, workspace: folder } as unknown as HostState
+    return { api: fake.host as unknown as HostApi, state }
+  }
+  const crewIn = (folder: string) => readCrew(crewKeyIn(on(folder).state)).crew.ossels
+  return { world, on, crewIn, sync: (folder: string) => syncCrew(on(folder)) }
 }
 
 const one = (id: string, more: Partial<VuzezIdentity> = {}): VuzezIdentity => ({
@@ -54,74 +66,140 @@ const one = (id: string, more: Partial<VuzezIdentity> = {}): VuzezIdentity => ({
 })
 
 test('what is changed while the Engine is away outlives the browser, and reaches it and all folders', async () => {
-  const { world, host, here, there, crewOf, sync } = createWorld()
-  expect(await saveSpecialist(host, here, one('away', { model: 'small', permissionPosture: 'ask' }), null)).toBe('done')
-  await sync(there)
-  const before = crewOf()[0]!
-  world.isAway = true
-  expect(await saveSpecialist(host, here, { ...before, name: 'Eve', instructions: '', model: null }, before)).toBe(
-    'waiting',
+  const { world, on, crewIn, sync } = createWorld()
+  expect(await saveSpecialist(on('/here'), one('away', { model: 'small', permissionPosture: 'ask' }), null)).toBe(
+    'done',
   )
+  await sync('/there')
+  const before = crewIn('/here')[0]!
+  world.isAway = true
+  const changed = { ...before, name: 'Eve', instructions: '', model: null }
+  expect(await saveSpecialist(on('/here'), changed, before)).toBe('waiting')
   // A killed browser loses the last minute.
   localStorage.clear()
-  await sync(there)
-  expect(crewOf(there)).toMatchObject([{ name: 'Eve' }])
+  await sync('/there')
+  expect(crewIn('/there')).toMatchObject([{ name: 'Eve' }])
   world.isAway = false
-  await sync(here)
+  await sync('/here')
   expect(world.kept.get('away')).toMatchObject({ name: 'Eve', soul: '', model: null })
-  const [{ name, instructions, model }] = crewOf() as [VuzezIdentity]
+  const [{ name, instructions, model }] = crewIn('/here') as [VuzezIdentity]
   expect([name, instructions, model]).toEqual(['Eve', undefined, undefined])
   // Now the Engine knows best, also that something is no longer said.
   Object.assign(world.kept.get('away')!, { name: 'Zoe', permission_posture: null })
-  await sync(there)
-  expect([crewOf(there)[0]!.name, crewOf(there)[0]!.permissionPosture]).toEqual(['Zoe', undefined])
+  await sync('/there')
+  expect([crewIn('/there')[0]!.name, crewIn('/there')[0]!.permissionPosture]).toEqual(['Zoe', undefined])
+})
+
+test('whoever comes back to a folder finds there what they have changed in another', async () => {
+  const { world, on, crewIn, sync } = createWorld()
+  await sync('/there')
+  await saveSpecialist(on('/here'), one('both', { homeThreadId: 'home here' }), null)
+  const [old] = crewIn('/there')
+  expect(old).toMatchObject({ id: 'both', instructions: 'Be kind.' })
+  expect(old!.homeThreadId).toBeUndefined()
+  world.isAway = true
+  await saveSpecialist(on('/there'), { ...old!, instructions: 'A long new text' }, old!)
+  expect(crewIn('/here')).toMatchObject([{ instructions: 'A long new text', homeThreadId: 'home here' }])
+  expect(await saveSpecialist(on('/here'), { ...old!, name: 'Eve' }, old!)).toBe('conflict')
+  await removeSpecialist(on('/there'), 'both')
+  expect(crewIn('/here')).toEqual([])
+  expect(await saveSpecialist(on('/here'), { ...old!, name: 'Eve' }, old!)).toBe('removed')
 })
 
 test('who is removed while the Engine is away stays away in all folders, unless somebody makes it anew', async () => {
-  const { world, host, here, there, crewOf, sync } = createWorld()
-  await saveSpecialist(host, here, one('gone'), null)
-  await sync(there)
+  const { world, on, crewIn, sync } = createWorld()
+  await saveSpecialist(on('/here'), one('gone'), null)
+  await sync('/there')
+  const [old] = crewIn('/there')
   world.isAway = true
-  expect(await removeSpecialist(host, here, crewOf()[0]!)).toBe('waiting')
+  expect(await removeSpecialist(on('/here'), 'gone')).toBe('waiting')
   world.isAway = false
-  await sync(here)
-  expect([crewOf(), world.kept.size]).toEqual([[], 0])
-  await sync(there)
-  expect(crewOf(there)).toEqual([])
+  await sync('/here')
+  // Another window was about to open its home.
+  expect(await introduce(on('/there').api, old!)).toBe(false)
+  expect([crewIn('/here'), crewIn('/there'), world.kept.size]).toEqual([[], [], 0])
   world.kept.set('gone', { id: 'gone', name: 'Again', soul: '', revision: '1' })
-  await sync(there)
-  expect([crewOf(there), world.kept.size]).toMatchObject([[{ name: 'Again' }], 1])
+  await sync('/there')
+  expect([crewIn('/there'), world.kept.size]).toMatchObject([[{ name: 'Again' }], 1])
 })
 
 test('a change whose answer is lost isn’t undone, and one made to an older text is refused', async () => {
-  const { world, host, here, crewOf, sync } = createWorld()
-  await saveSpecialist(host, here, one('doubt'), null)
-  const before = crewOf()[0]!
+  const { world, on, crewIn, sync } = createWorld()
+  await saveSpecialist(on('/here'), one('doubt'), null)
+  const before = crewIn('/here')[0]!
   world.isSilent = true
-  expect(await saveSpecialist(host, here, { ...before, name: 'Eve' }, before)).toBe('waiting')
-  expect(await saveSpecialist(host, here, { ...before, name: 'Zoe' }, before)).toBe('conflict')
+  expect(await saveSpecialist(on('/here'), { ...before, name: 'Eve' }, before)).toBe('waiting')
+  expect(await saveSpecialist(on('/here'), { ...before, name: 'Zoe' }, before)).toBe('conflict')
   world.isSilent = false
-  await sync()
-  expect(crewOf()).toMatchObject([{ name: 'Eve' }])
-  expect(await saveSpecialist(host, here, one('long', { name: 'x'.repeat(61) }), null)).toBe('failed')
+  await sync('/here')
+  expect(crewIn('/here')).toMatchObject([{ name: 'Eve' }])
+  expect(await saveSpecialist(on('/here'), one('long', { name: 'x'.repeat(61) }), null)).toBe('failed')
+})
+
+test('what the Engine will never take is nowhere', async () => {
+  const { world, on, crewIn } = createWorld()
+  await saveSpecialist(on('/here'), one('closed'), null)
+  const before = crewIn('/here')[0]!
+  world.isRefusing = true
+  expect(await saveSpecialist(on('/here'), { ...before, instructions: 'New.' }, before)).toBe('failed')
+  expect(crewIn('/here')).toMatchObject([{ instructions: 'Be kind.' }])
+})
+
+test('homes of another folder are never taken for this one’s', async () => {
+  const { world, crewIn, sync } = createWorld()
+  world.kept.set('settled', { id: 'settled', name: 'Settled', soul: '', revision: '1', home_thread_id: 'there' })
+  const done = sync('/here')
+  world.folder = '/there'
+  await done
+  expect(crewIn('/here')).toEqual([])
 })
 
 test('an account that has changed something else meanwhile takes the new text too', async () => {
   const agent = { id: 'cloud', name: 'Ada', about: '', instructions: 'Old.', isMain: false, revision: 1 }
-  const { host, here, crewOf, sync } = createWorld({ agents: [{ id: 'main', isMain: true, name: 'Vuzez' }, agent] })
-  await sync()
-  const before = crewOf()[0]!
+  const { on, crewIn, sync } = createWorld({ agents: [{ id: 'main', isMain: true, name: 'Vuzez' }, agent] })
+  await sync('/here')
+  const before = crewIn('/here')[0]!
   expect(before).toMatchObject({ name: 'Ada', instructions: 'Old.', accountAgentId: 'cloud' })
   agent.revision = 7
-  expect(await saveSpecialist(host, here, { ...before, instructions: 'New.' }, before)).toBe('done')
-  await sync()
-  expect([agent.instructions, crewOf()[0]!.instructions]).toEqual(['New.', 'New.'])
+  expect(await saveSpecialist(on('/here'), { ...before, instructions: 'New.' }, before)).toBe('done')
+  await sync('/here')
+  expect([agent.instructions, crewIn('/here')[0]!.instructions]).toEqual(['New.', 'New.'])
+})
+
+test('an account hears later what was done while nobody was signed in, and has one self of each', async () => {
+  const agents: Kept[] = ['agt_1', 'agt_2'].map((id) => ({ id, name: id, instructions: 'Old.', revision: 1 }))
+  const { world, on, crewIn, sync } = createWorld({ agents })
+  await saveSpecialist(on('/here'), one('edited', { accountAgentId: 'agt_1' }), null)
+  await saveSpecialist(on('/here'), one('left', { accountAgentId: 'agt_2' }), null)
+  await sync('/there')
+  expect(crewIn('/there').map(({ id, accountAgentId }) => [id, accountAgentId])).toEqual([
+    ['edited', 'agt_1'],
+    ['left', 'agt_2'],
+  ])
+
+  world.isSignedIn = false
+  await sync('/here')
+  const before = crewIn('/here').find(({ id }) => id === 'edited')!
+  expect(await saveSpecialist(on('/here'), { ...before, instructions: 'New.' }, before)).toBe('done')
+  expect(await removeSpecialist(on('/here'), 'left')).toBe('done')
+  world.isSignedIn = true
+  await sync('/there')
+  expect(crewIn('/there')).toMatchObject([{ id: 'edited', instructions: 'New.' }])
+  expect(agents).toMatchObject([{ id: 'agt_1', instructions: 'New.' }])
+
+  // On another computer it was removed from the account: here it goes on without.
+  agents.length = 0
+  const [known] = crewIn('/there')
+  expect(await saveSpecialist(on('/there'), { ...known!, name: 'Eve' }, known!)).toBe('done')
+  await sync('/there')
+  expect(crewIn('/there')).toMatchObject([{ name: 'Eve' }])
+  expect(crewIn('/there')[0]!.accountAgentId).toBeUndefined()
 })
 
 test('the beginning of its instructions is never taken for all of them', async () => {
-  const { world, here, crewOf, sync } = createWorld()
-  updateCrew(here, () => upsertVuzezIdentity(emptyCrew, one('short')))
+  const { world, on, crewIn, sync } = createWorld()
+  await saveSpecialist(on('/here'), one('short'), null)
   world.kept.set('short', { id: 'short', name: 'Short', soul_preview: 'Be …', revision: '1' })
-  await sync()
-  expect(crewOf()).toMatchObject([{ name: 'Short', instructions: 'Be kind.' }])
+  await sync('/here')
+  expect(crewIn('/here')).toMatchObject([{ name: 'Short', instructions: 'Be kind.' }])
 })

@@ -3,19 +3,36 @@
  * an older change could arrive after a newer one.
  */
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { systemClock } from '#core/clock.ts'
+import { onTheBeat, systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import type { Off } from '#core/signal.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
-import { readCrew, updateCrew } from '#renderer/foundation/notices/crew.ts'
+import { crewKeyIn, readCrew, updateCrew, updateCrews } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
-import { deleteAccountAgent, listAccountAgents, readAccountAgent, updateAccountAgent } from './accountAgents.ts'
-import { type CrewChange, noteChange, readChange, readChanges, settleChange } from './changes.ts'
+import {
+  type AccountAgent,
+  deleteAccountAgent,
+  listAccountAgents,
+  readAccountAgent,
+  updateAccountAgent,
+} from './accountAgents.ts'
+import {
+  type AccountSelf,
+  type CrewChange,
+  noteChange,
+  noteSelf,
+  readChange,
+  readChanges,
+  readSelf,
+  readSelves,
+  settleChange,
+} from './changes.ts'
 import { mergeCrew } from './merge.ts'
-import { deleteVuzezProfile, listVuzezProfiles, saveVuzezProfile } from './profiles.ts'
-import { removeVuzezIdentity, upsertVuzezIdentity } from './registry.ts'
+import { deleteVuzezProfile, listVuzezProfiles, type SavedVuzez, saveVuzezProfile } from './profiles.ts'
+import { isSameSpecialist, removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
 
-type Api = Pick<HostApi, 'request'>
+type Api = Pick<HostApi, 'request' | 'state'>
 
 const alone = <Value>(run: () => Promise<Value>): Promise<Value> =>
   navigator.locks.request('ridavuz.crew', run) as Promise<Value>
@@ -26,87 +43,154 @@ export const personIn = ({ account }: HostState): string | null =>
 /** How far a change has come: everybody has it, or it waits on this computer until they do. */
 export type CrewOutcome = 'done' | 'waiting'
 
-async function deliver(api: Api, person: string | null, change: CrewChange): Promise<CrewOutcome> {
-  const { id, identity, agent } = change
-  const isTold = !change.engine || (await tellEngine(api, id, identity))
-  const isMine = agent !== null && agent.person === person
-  const isKnown = agent === null || (isMine && (await tellAccount(api, agent, identity)))
-  const isDone = isTold && isKnown
-  await settleChange(change, identity && isDone ? null : { engine: !isTold, agent: isKnown ? null : agent })
-  return isDone ? 'done' : 'waiting'
+/** Somebody who can be told now has yet to hear of it. */
+const isDue = ({ engine, agent }: CrewChange, person: string | null) =>
+  engine || (agent !== null && agent.person === person)
+
+async function deliver(api: Api, person: string | null, change: CrewChange): Promise<CrewOutcome | 'refused'> {
+  const { id, identity, engine, agent } = change
+  const told = !engine || (await tellEngine(api, id, identity))
+  if (told === 'refused') return told
+  const isTheirs = agent !== null && agent.person === person
+  const isKnown = !isTheirs || (await tellAccount(api, id, agent, identity))
+  const left = { engine: !told, agent: isTheirs && isKnown ? null : agent }
+  await settleChange(change, identity && told && !left.agent ? null : left)
+  if (told && isKnown) return 'done'
+  tryLater(api)
+  return 'waiting'
 }
 
-const tellEngine = async (api: Api, id: string, identity: VuzezIdentity | null) =>
-  identity ? (await saveVuzezProfile(api, identity)) !== 'unconfirmed' : deleteVuzezProfile(api, id)
+const laterMs = 30_000
+const later = new WeakMap<Api, Off>()
 
-async function tellAccount(api: Api, { id, person }: NonNullable<CrewChange['agent']>, identity: VuzezIdentity | null) {
-  const known = await readAccountAgent(api, id, person)
-  if (!known) return false
-  if (!identity) return deleteAccountAgent(api, id, known.revision, person)
+/** Whoever is there and gives no answer is asked again. Of an Engine that comes back the window hears. */
+function tryLater(api: Api) {
+  later.get(api)?.()
+  const tryAgain = async () => syncCrew({ api, state: await api.state() })
+  later.set(
+    api,
+    systemClock.after(onTheBeat(systemClock, laterMs), () => void tryAgain().catch(() => {})),
+  )
+}
+
+async function tellEngine(api: Api, id: string, identity: VuzezIdentity | null): Promise<boolean | 'refused'> {
+  if (!identity) return deleteVuzezProfile(api, id)
+  const result = await saveVuzezProfile(api, identity)
+  return result === 'refused' ? result : result !== 'unconfirmed'
+}
+
+async function tellAccount(api: Api, id: string, agent: AccountSelf, identity: VuzezIdentity | null): Promise<boolean> {
+  const { person } = agent
+  const known = await readAccountAgent(api, agent.id, person)
+  if (!known) {
+    const all = await listAccountAgents(api, person)
+    // Removed there on another computer.
+    return all !== null && !all.some((one) => one.id === agent.id) && noteSelf(id, null)
+  }
+  if (!identity) return (await deleteAccountAgent(api, agent.id, known.revision, person)) && noteSelf(id, null)
   const { name, purpose: about, instructions, color, model } = identity
   const fields = { name, about, instructions, color, model }
-  return (await updateAccountAgent(api, id, fields, known.revision, person)).status === 'saved'
+  return (await updateAccountAgent(api, agent.id, fields, known.revision, person)).status === 'saved'
 }
 
-const isOpen = ({ engine, agent }: CrewChange) => engine || agent !== null
-
-export async function syncCrew({ api, state }: HostView, key: PrefKey): Promise<void> {
+export async function syncCrew({ api, state }: { api: Api; state: HostState }): Promise<void> {
+  const key = crewKeyIn(state)
   const person = personIn(state)
   const isReady = state.engine.state === 'ready'
+  // A killed browser may have lost them here. Whoever is away must not hold them up.
+  await takeOver(key, null, null, person)
   await alone(async () => {
-    const changes = await readChanges()
-    // A killed browser may have lost them here. Whoever is away must not hold them up.
-    if (changes.length) updateCrew(key, (crew) => mergeCrew(crew, null, null, changes))
-    if (isReady) for (const change of changes.filter(isOpen)) await deliver(api, person, change)
+    if (isReady) {
+      for (const change of await readChanges()) if (isDue(change, person)) await deliver(api, person, change)
+    }
     const [profiles, agents] = await Promise.all([
-      isReady ? listVuzezProfiles(api) : null,
+      isReady ? listVuzezProfiles(api, state.workspace) : null,
       person === null ? null : listAccountAgents(api, person),
     ])
-    const left = await readChanges()
-    // Somebody has made it anew.
-    const isBack = ({ id, identity, engine }: CrewChange) =>
-      !identity && !engine && Boolean(profiles?.some((profile) => profile.id === id))
-    await Promise.all(left.filter(isBack).map((change) => settleChange(change, null)))
-    if (!profiles?.length && !agents?.length && !left.length) return
-    updateCrew(key, (crew) =>
-      mergeCrew(
-        crew,
-        profiles,
-        agents,
-        left.filter((change) => !isBack(change)),
-      ),
-    )
+    await takeOver(key, profiles, agents, person)
   }).catch(() => {})
 }
 
-/** `conflict`: it was changed elsewhere since it was read. */
-export type SaveOutcome = CrewOutcome | 'failed' | 'conflict'
+async function takeOver(
+  key: PrefKey,
+  profiles: readonly SavedVuzez[] | null,
+  agents: readonly AccountAgent[] | null,
+  person: string | null,
+) {
+  const selves = person === null || !agents ? new Map<string, string>() : await readSelves(person)
+  // Somebody has made it anew.
+  const isBack = ({ id, identity, engine }: CrewChange) =>
+    !identity && !engine && Boolean(profiles?.some((profile) => profile.id === id))
+  for (let seen: string | null = null; ; ) {
+    const changes = await readChanges()
+    const now = changes.map(({ at }) => at).join()
+    // What another window has changed meanwhile must not be written over.
+    if (now === seen) break
+    seen = now
+    const left = changes.filter((change) => !isBack(change))
+    updateCrew(key, (crew) => mergeCrew(crew, profiles, agents, left, selves))
+    for (const change of changes.filter(isBack)) await settleChange(change, null)
+  }
+  for (const { id, isMain } of agents ?? []) {
+    const own = readCrew(key).crew.ossels.find(({ accountAgentId }) => accountAgentId === id)
+    if (person !== null && own && !isMain && !selves.has(id)) await noteSelf(own.id, { person, id })
+  }
+}
 
-const agentOf = ({ accountAgentId }: VuzezIdentity, person: string | null) =>
-  accountAgentId && person !== null ? { person, id: accountAgentId } : null
+/** `conflict`: it was changed elsewhere since it was read. `removed`: it isn't there any more. */
+export type SaveOutcome = CrewOutcome | 'failed' | 'conflict' | 'removed'
 
+/** A specialist is the same one in all folders. */
+const keepEverywhere = (key: PrefKey, identity: VuzezIdentity) =>
+  updateCrews(key, (crew) => {
+    const own = crew.ossels.find(({ id }) => id === identity.id)
+    return upsertVuzezIdentity(crew, { ...own, id: identity.id, ...wordsOf(identity) })
+  })
+
+const removeEverywhere = (key: PrefKey, id: string) => updateCrews(key, (crew) => removeVuzezIdentity(crew, id))
+
+/** `before` is what the person has seen; null for a new one. */
 export async function saveSpecialist(
   { api, state }: HostView,
-  key: PrefKey,
   identity: VuzezIdentity,
   before: VuzezIdentity | null,
 ): Promise<SaveOutcome> {
+  const { id, accountAgentId } = identity
+  const key = crewKeyIn(state)
+  const person = personIn(state)
   const { crew, error } = readCrew(key)
-  const known = crew.ossels.find(({ id }) => id === identity.id)
-  if (before && !isSameSpecialist(known, before)) return 'conflict'
+  const known = crew.ossels.find((one) => one.id === id) ?? null
+  const why = (now: VuzezIdentity | null) => (now ? 'conflict' : 'removed')
+  if (error) return 'failed'
+  if (before && !(known && isSameSpecialist(known, before))) return why(known)
   let checked: VuzezIdentity | undefined
   try {
-    checked = upsertVuzezIdentity(crew, identity).ossels.find(({ id }) => id === identity.id)
+    checked = upsertVuzezIdentity(crew, identity).ossels.find((one) => one.id === id)
   } catch {}
-  if (error || !checked) return 'failed'
-  const person = personIn(state)
+  if (!checked) return 'failed'
+
+  if (!before && accountAgentId && person !== null) await noteSelf(id, { person, id: accountAgentId })
   // What was emptied has to be said: what is missing would stay.
   const { instructions, model, providerId, externalAgentId, permissionPosture, childPosture } = identity
   const emptied = { instructions, model, providerId, externalAgentId, permissionPosture, childPosture }
   const whole = { ...checked, ...nulls(emptied) }
-  if (!(await noteChange(identity.id, whole, agentOf(identity, person)))) return 'failed'
-  if (!updateCrew(key, (crew) => upsertVuzezIdentity(crew, whole))) return 'failed'
-  return bringOver(api, person, identity.id)
+  // What the Engine knows is in the crew by now.
+  const mayFollow = ({ identity: waiting, engine }: CrewChange) =>
+    !before || (waiting !== null && (!engine || isSameSpecialist(waiting, before)))
+  const change = await noteChange(id, whole, await readSelf(id), mayFollow)
+  if (!change) {
+    // Another window was quicker.
+    const waiting = await readChange(id)
+    return waiting && !mayFollow(waiting) ? why(waiting.identity) : 'failed'
+  }
+  if (!before) updateCrew(key, (crew) => upsertVuzezIdentity(crew, whole))
+  if (!keepEverywhere(key, whole)) return 'failed'
+  const outcome = await tryNow(api, person, id)
+  if (outcome !== 'refused') return outcome
+  await settleChange(change, null)
+  if (known) keepEverywhere(key, known)
+  else removeEverywhere(key, id)
+  return 'failed'
 }
 
 const nulls = (fields: Partial<VuzezIdentity>) =>
@@ -115,11 +199,10 @@ const nulls = (fields: Partial<VuzezIdentity>) =>
 /** So long the person waits for somebody who doesn't answer. It goes on without them. */
 const patienceMs = 5000
 
-/** Tries again what waits. */
-export function bringOver(api: Api, person: string | null, id: string): Promise<CrewOutcome> {
+function tryNow(api: Api, person: string | null, id: string): Promise<CrewOutcome | 'refused'> {
   const work = alone(async () => {
     const change = await readChange(id)
-    return change && isOpen(change) ? deliver(api, person, change) : 'done'
+    return change && isDue(change, person) ? deliver(api, person, change) : 'done'
   })
   return new Promise((done) => {
     const stopWaiting = systemClock.after(patienceMs, () => done('waiting'))
@@ -127,23 +210,23 @@ export function bringOver(api: Api, person: string | null, id: string): Promise<
   })
 }
 
-/** Its homes and revisions are no part of what a person writes. */
-function isSameSpecialist(one: VuzezIdentity | undefined, other: VuzezIdentity): boolean {
-  const wordsOf = (it: VuzezIdentity) =>
-    JSON.stringify([
-      ...[it.name, it.purpose, it.color, it.instructions || null, it.model || null, it.providerId || null],
-      ...[it.externalAgentId || null, it.permissionPosture ?? null, it.childPosture ?? null],
-    ])
-  return one !== undefined && wordsOf(one) === wordsOf(other)
+/** Tries again what waits. */
+export async function bringOver(api: Api, person: string | null, id: string): Promise<CrewOutcome> {
+  const outcome = await tryNow(api, person, id)
+  return outcome === 'refused' ? 'waiting' : outcome
 }
 
-export async function removeSpecialist(
-  { api, state }: HostView,
-  key: PrefKey,
-  identity: VuzezIdentity,
-): Promise<CrewOutcome | 'failed'> {
-  const person = personIn(state)
-  if (readCrew(key).error || !(await noteChange(identity.id, null, agentOf(identity, person)))) return 'failed'
-  if (!updateCrew(key, (crew) => removeVuzezIdentity(crew, identity.id))) return 'failed'
-  return bringOver(api, person, identity.id)
+/** Tells the Engine of one that it has never heard of. Who was removed meanwhile isn't made anew. */
+export const introduce = (api: Api, member: VuzezIdentity): Promise<boolean> =>
+  alone(async () => {
+    const change = await readChange(member.id)
+    if (change && !change.identity) return false
+    return (await saveVuzezProfile(api, change?.identity ?? member)) === 'saved'
+  })
+
+export async function removeSpecialist({ api, state }: HostView, id: string): Promise<CrewOutcome | 'failed'> {
+  const key = crewKeyIn(state)
+  if (readCrew(key).error || !(await noteChange(id, null, await readSelf(id)))) return 'failed'
+  if (!removeEverywhere(key, id)) return 'failed'
+  return bringOver(api, personIn(state), id)
 }

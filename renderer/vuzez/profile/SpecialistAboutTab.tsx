@@ -1,6 +1,5 @@
 /** A specialist's side of the profile. Its instructions are written where it is edited. */
 import { type ReactNode, useContext } from 'react'
-import { crewKey } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -31,11 +30,8 @@ export function SpecialistAboutTab({ one, brain, onLeave }: SpecialistAboutTabPr
   const { id, name, color, instructions } = one
 
   async function change(changes: Partial<VuzezIdentity>) {
-    const view = host.getState()
-    const { account, workspace } = view.state
-    const key = crewKey(account.person?.id ?? null, workspace)
-    const outcome = await saveSpecialist(view, key, { ...one, ...changes }, one)
-    const isSaved = outcome !== 'failed' && outcome !== 'conflict'
+    const outcome = await saveSpecialist(host.getState(), { ...one, ...changes }, one)
+    const isSaved = outcome === 'done' || outcome === 'waiting'
     if (!isSaved) toasts.add({ title: translateLive('crew.save_failed') })
     return isSaved
   }

@@ -1,6 +1,5 @@
 import { type ReactNode, useContext } from 'react'
 import type { LinkedVuzezTemplate } from '#core/templates/link.ts'
-import { crewKey } from '#renderer/foundation/notices/crew.ts'
 import { HostContext, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
@@ -17,11 +16,10 @@ export function ImportSpecialist({ link, onClose }: { link: string; onClose(): v
 
   async function add({ name, purpose, color, instructions, agent, suggestedModel }: LinkedVuzezTemplate) {
     const view = host.getState()
-    const { account, workspace, engine } = view.state
-    const brain = agentChoiceFields(agent, suggestedModel, engine.version ?? null)
+    const brain = agentChoiceFields(agent, suggestedModel, view.state.engine.version ?? null)
     const one = { id: crypto.randomUUID(), name, purpose, color, instructions, ...brain }
-    const outcome = await saveSpecialist(view, crewKey(account.person?.id ?? null, workspace), one, null)
-    if (outcome === 'failed' || outcome === 'conflict') return translate('crew.save_failed')
+    const outcome = await saveSpecialist(view, one, null)
+    if (outcome !== 'done' && outcome !== 'waiting') return translate('crew.save_failed')
     toasts.add({ title: translateLive('crew.created', { name }) })
     return null
   }
