@@ -146,3 +146,35 @@ it('lists many models in pages, and finds one among them', async () => {
     { id: 'model-299', reasoning_effort: 'unsupported', facts: { pricing: { input_per_million: 0 } } },
   ])
 })
+
+it('lets the person choose a provider’s models for workers, once at a time and for that very provider', async () => {
+  const [mine, other] = [await service(), await service()]
+  setUp(`[providers.pooled]\naddress = "${mine.address}"`)
+  const way = '/v1/providers/pooled/worker-model-pool'
+  const bindingNow = async () => {
+    const { body } = await one.ask<{ binding_id: string; models: { route: { selection: { binding_id: string } } }[] }>(
+      ...(['GET', '/v1/providers/pooled/models?model_provider_id=pooled'] as const),
+    )
+    expect(body).toMatchObject({ inventory_status: { state: 'fresh' }, model_provider_id: 'pooled' })
+    expect(body.models.map(({ route }) => route.selection.binding_id)).toEqual([body.binding_id, body.binding_id])
+    return body.binding_id
+  }
+  const binding_id = await bindingNow()
+  const choose = async (engine: TestEngine, models: string[], expected_revision: number, binding = binding_id) => {
+    const mode = models.length ? 'selected' : 'none'
+    const given = { mode, models, expected_revision, binding_id: binding }
+    const { status, body } = await engine.ask<{ error?: { code: string } }>('PUT', way, given)
+    return body.error?.code ?? status
+  }
+  expect((await one.ask('GET', way)).body).toBeNull()
+  expect(await choose(one, ['small'], 0)).toBe(200)
+  expect(await choose(two, [], 0)).toBe('worker_pool_revision_conflict')
+  expect(await choose(two, ['gone'], 1)).toBe('provider_inventory_changed')
+  const chosen = { mode: 'selected', models: ['small'], revision: 1 }
+  expect((await two.ask('GET', way)).body).toEqual({ ...chosen, needs_reselection: false })
+
+  setUp(`[providers.pooled]\naddress = "${other.address}"`)
+  expect((await two.ask('GET', way)).body).toEqual({ ...chosen, needs_reselection: true })
+  expect(await choose(one, ['large'], 1)).toBe('provider_binding_changed')
+  expect(await choose(one, ['large'], 1, await bindingNow())).toBe(200)
+})

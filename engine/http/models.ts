@@ -51,9 +51,12 @@ export function modelRoutes(catalog: FullCatalog, guide: Guide): Route[] {
         const fitting = all.filter(({ id, facts }) => `${id}\n${facts?.name ?? ''}`.toLowerCase().includes(wanted))
         const from = Number(query.get('cursor') ?? 0) || 0
         const until = from + Math.min(Number(query.get('limit')) || 250, 1000)
+        const page = fitting.slice(from, until)
+        // Whoever names the very entry wants to be sure of it.
+        const entry = query.get('model_provider_id') && asked({ params, query })
         return ok({
           provider: params.kind,
-          models: fitting.slice(from, until),
+          ...(entry ? exactly(entry, page) : { models: page }),
           ...(until < fitting.length && { nextCursor: String(until) }),
         })
       },
@@ -142,6 +145,21 @@ export function modelRoutes(catalog: FullCatalog, guide: Guide): Route[] {
   }
 }
 
+/** Says of which entry the list is, how sure that is, and the way to each model. */
+function exactly({ id, binding, listed, away, connected }: Connection, models: readonly EngineModel[]) {
+  const selection = { route_id: id, binding_id: binding }
+  const readiness = connected ? 'ready' : 'missing_key'
+  return {
+    ...{ model_provider_id: id, binding_id: binding, discovery_supported: true },
+    inventory_revision: listed ?? 'none',
+    inventory_status: { state: !listed ? 'unknown' : away ? 'stale' : 'fresh' } as const,
+    models: models.map((model) => ({
+      ...model,
+      route: { selection, model: model.id, evidence: 'advertised' as const, readiness },
+    })),
+  }
+}
+
 function entryOf({ id, name, own, key, recommended, listed, away, trouble }: Connection): EngineProvider {
   return {
     id,
@@ -162,7 +180,8 @@ function modelRow({ id, facts }: CatalogModel): EngineModel {
   return {
     id,
     type: 'chat',
-    ...(callsTools !== undefined && { capabilities: { tools: { supported: callsTools } } }),
+    // It gets them unless it is known to be lost with them.
+    capabilities: { tools: { supported: callsTools !== false } },
     // What isn't known is left out: readers take that for "perhaps".
     ...(readsImages !== undefined && { image_input: says(readsImages) }),
     reasoning_effort_levels: [...efforts],

@@ -83,9 +83,9 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
   }).on('upgrade', upgrade)
 }
 
-const jsonOf = (body: unknown) => ({
+const jsonOf = (body: unknown = {}) => ({
   type: 'application/json; charset=utf-8',
-  bytes: Buffer.from(JSON.stringify(body ?? {})),
+  bytes: Buffer.from(JSON.stringify(body)),
 })
 
 function send(response: ServerResponse, status: number, { type, bytes }: NonNullable<Answer['file']>) {

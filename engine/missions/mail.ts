@@ -76,7 +76,7 @@ const waitingFor = (sql: Sql, thread: string) =>
 
 const addressOf = (thread_id: string) => ({
   ...{ owner_id: 'local', workspace_id: 'local', thread_id },
-  ...{ thread_only: true, task_id: null, session_id: null },
+  ...{ session_id: thread_id, task_id: null },
 })
 
 export const envelopeOf = (mail: Mail): AgentMailEnvelope => ({

@@ -1,5 +1,11 @@
 import { agentRunLines } from '#core/engine/agentRuns.ts'
-import { fleetRunLines, type FleetWorker, fleetWorkerLines, NewFleetRun } from '#core/engine/fleet.ts'
+import {
+  fleetRunLines,
+  type FleetWorker,
+  fleetWorkerLines,
+  NewFleetRun,
+  savedSessionLines,
+} from '#core/engine/fleet.ts'
 import type { Clock } from '#core/clock.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
@@ -67,7 +73,7 @@ export function missionRoutes({ store, clock, workspace, missions }: MissionRout
   const noRun = () => problem(404, 'agent_run_not_found', 'This agent no longer exists.')
 
   return answers(
-    { ...agentRunLines, ...fleetRunLines, ...fleetWorkerLines },
+    { ...agentRunLines, ...fleetRunLines, ...fleetWorkerLines, ...savedSessionLines },
     {
       'GET /v1/agent-runs': ({ query }) =>
         store.read((sql) => {
@@ -158,6 +164,12 @@ export function missionRoutes({ store, clock, workspace, missions }: MissionRout
       'POST /v1/fleet/workers/{id}/interrupt': ({ params: { id } }) => act(id, missions.interrupt),
       'POST /v1/fleet/workers/{id}/stop': ({ params: { id } }) => act(id, missions.stopWorker),
       'POST /v1/fleet/workers/{id}/restart': ({ params: { id } }) => act(id, missions.restart),
+
+      /** A session is kept as its conversation. */
+      'POST /v1/sessions/{id}/resume-thread': ({ params: { id } }) =>
+        store.read((sql) => loadThread(sql, id))
+          ? ok({ thread_id: id })
+          : problem(404, 'session_not_found', 'This conversation no longer exists.'),
     },
   )
 }

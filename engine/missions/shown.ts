@@ -91,7 +91,8 @@ export const showReceipts = (sql: Sql, mission: Mission): FleetReceipt[] =>
           failure_class: outcome === 'failed' ? (check && !check.passed ? 'verifier' : 'task') : null,
           retry_eligible: outcome !== 'completed',
           resolved_route: provider && model ? routeOf(provider, model) : null,
-          ...{ score: null, artifacts: [], saved_session_id: null, evidence_available: check !== undefined },
+          ...{ score: null, artifacts: [], evidence_available: check !== undefined },
+          saved_session_id: task.thread ?? null,
         },
       ]
     }),

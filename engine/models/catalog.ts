@@ -30,6 +30,8 @@ export interface Connection extends ProviderEntry, ProviderNotes {
   key: 'durable' | 'session' | null
   /** It could be asked something: it has its key, or needs none. */
   connected: boolean
+  /** Another one as soon as requests go elsewhere. A new key changes nothing. */
+  binding: string
 }
 
 export interface CatalogModel {
@@ -64,7 +66,8 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
     const notesOf = book.notes()
     return entries.map((entry) => {
       const key = entry.own ? null : keys.scope(entry)
-      return { ...entry, ...notesOf(entry), key, connected: entry.own || key !== null }
+      const binding = createHash('sha256').update(`${entry.id}\n${entry.address}`).digest('hex').slice(0, 32)
+      return { ...entry, ...notesOf(entry), key, connected: entry.own || key !== null, binding }
     })
   }
   const connection = (id: string) => connect(entries().filter((one) => one.id === id))[0]

@@ -12,6 +12,7 @@ import { type CommandNeeds, commandRoutes } from '#engine/http/commands.ts'
 import type { Listening } from '#engine/hooks/hooks.ts'
 import { infoRoutes, type InfoNeeds } from '#engine/http/info.ts'
 import { modelRoutes } from '#engine/http/models.ts'
+import { poolRoutes } from '#engine/http/pools.ts'
 import type { Route } from '#engine/http/route.ts'
 import { createEngineServer } from '#engine/http/server.ts'
 import { type Occupant, occupantOf } from '#engine/jobs/folders.ts'
@@ -188,6 +189,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       }),
       ...configRoutes(settings, catalog, needs.reload),
       ...modelRoutes(catalog, guide),
+      ...poolRoutes(store, catalog),
       ...(programs ? programRoutes(programs) : []),
       ...mailRoutes({ store, clock, post }),
       ...missionStreams({ store, clock, closing: closing.signal }),

@@ -179,6 +179,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       'fleet_run_create',
       'fleet_local_target',
       'fleet_worker_provider_pins',
+      'fleet_worker_model_pool',
       'fleet_mission_board',
     ],
     async lookAtFolder(folder) {

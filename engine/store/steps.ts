@@ -146,4 +146,7 @@ create index mail_of_thread on mail (thread, n);
 create index mail_from on mail (source);
 create index mail_of_mission on mail (mission, n) where mission is not null;
 `,
+  `
+create table pools (n integer primary key, route text not null unique, json text not null);
+`,
 ]

@@ -15,7 +15,8 @@ export function readRoutes({ store, catalog }: ThreadNeeds): Route[] {
     ...answers(threadReadLines, {
       'GET /v1/threads/{id}'({ params: { id } }) {
         const snapshot = store.read((sql) => readSnapshot(sql, id))
-        return snapshot ? ok(snapshot) : noThread()
+        if (!snapshot) return noThread()
+        return ok({ ...snapshot, thread: { ...snapshot.thread, session_id: id } })
       },
       'GET /v1/threads/{id}/usage'({ params: { id } }) {
         const all = store.read((sql) =>

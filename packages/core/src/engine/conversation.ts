@@ -95,6 +95,8 @@ export const EngineThread = record(() => ({
   mode: wordsOrNone,
   permission_posture: wordsOrNone,
   latest_turn_id: wordsOrNone,
+  /** By this agents write to each other. */
+  session_id: wordsOrNone,
   executor: anything,
   vuzez_id: wordsOrNone,
   auto_approve: z.boolean().optional(),
