@@ -12,6 +12,7 @@ import { useApp, useVuzezStatus, useLayout } from '#renderer/foundation/state/co
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { mergeRefs } from '#renderer/kit/core/react/elementProps.ts'
+import { useVuzezView } from '#renderer/shell/stores/vuzezView.ts'
 import { BlockedActions } from './BlockedActions.tsx'
 import { RecentFolderChips } from './RecentFolderChips.tsx'
 import styles from './home.module.css'
@@ -70,12 +71,13 @@ function Home({ page, row, composerRef }: HomeProps) {
   const agents = useFoundAgents(state === 'no_model')
   const isFirstRun = useApp(({ threads, conversations }) => threads === 0 && conversations.length === 0)
   const hasSidebar = useLayout(({ leftOpen, wide }) => leftOpen && wide)
+  const isUnderFullView = useVuzezView(({ full }) => full)
   const isAway = state === 'loading' || state === 'blocked'
   const isSettled = state === 'ready' || state === 'no_model'
 
   return (
     <div ref={root} className={joinClasses('scroll', styles.page)} data-empty="" data-empty-state={state}>
-      <div className={styles.above}>
+      <div className={styles.above} inert={isUnderFullView}>
         {isFilled(CompanionHero) && (
           <div data-hero="">
             <CompanionHero name={vuzezName} size={64} />

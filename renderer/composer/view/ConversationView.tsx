@@ -20,6 +20,7 @@ import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { revealNeed } from '#renderer/shell/stores/reveal.ts'
+import { Coverable } from './Coverable.tsx'
 import { type Facts, factsOf, useConversationFacts } from './facts.ts'
 import { TranscriptSkeleton } from './TranscriptSkeleton.tsx'
 import { useComposerHandle } from './useComposerHandle.ts'
@@ -33,14 +34,16 @@ export function ConversationView({ id }: { id: string }): ReactNode {
   const outbox = useOutbox(id)
   return (
     <ComposerContext value={composer}>
-      {facts && outbox ? (
-        <LateConversation facts={facts} outbox={outbox} composer={composer} />
-      ) : (
-        <>
-          <HeaderBar />
-          <TranscriptSkeleton />
-        </>
-      )}
+      <Coverable>
+        {facts && outbox ? (
+          <LateConversation facts={facts} outbox={outbox} composer={composer} />
+        ) : (
+          <>
+            <HeaderBar />
+            <TranscriptSkeleton />
+          </>
+        )}
+      </Coverable>
       <div className={styles.composer}>
         <ConversationComposer id={id} facts={facts} outbox={outbox} apiRef={composerRef} />
       </div>

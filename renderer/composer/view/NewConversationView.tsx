@@ -10,13 +10,16 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { FolderIcon } from '#renderer/kit/icons/icons.ts'
 import { type Breadcrumb, Breadcrumbs } from '#renderer/kit/layout/breadcrumbs/Breadcrumbs.tsx'
 import { useStartPlace } from '#renderer/composer/home/slots.ts'
+import { Coverable } from './Coverable.tsx'
 import { useComposerHandle } from './useComposerHandle.ts'
 
 export function NewConversationView(): ReactNode {
   const { composer, composerRef } = useComposerHandle()
   return (
     <ComposerContext value={composer}>
-      <HeaderBar title={<StartPlace />} />
+      <Coverable>
+        <HeaderBar title={<StartPlace />} />
+      </Coverable>
       <HomeView composerRef={composerRef} />
     </ComposerContext>
   )

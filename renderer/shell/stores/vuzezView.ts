@@ -39,6 +39,10 @@ export interface FullViewTarget {
 }
 
 let target: FullViewTarget | null = null
+let origin: HTMLElement | null = null
+/** What had the focus when the full view opened: what it covers loses it before the view is there. */
+export const fullViewOrigin = (): HTMLElement | null => origin
+
 /** The full view had the focus when it closed, and nobody was there to take it. */
 let isFocusPending = false
 
@@ -47,7 +51,10 @@ export function toggleVuzezFullView(): void {
   else if (target) {
     target.focus()
     target?.explain()
-  } else set({ full: isFilled(FullViewSlot) })
+  } else {
+    origin = focusedElement()
+    set({ full: isFilled(FullViewSlot) })
+  }
 }
 
 export function closeVuzezFullView(): void {

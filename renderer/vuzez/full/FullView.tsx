@@ -1,5 +1,5 @@
 /** Nothing but the creature, those who need the person, and below it the composer to speak to it. */
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { playCue } from '#renderer/foundation/notices/sounds.ts'
 import { useApp, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -10,8 +10,10 @@ import { isComposing, listen } from '#renderer/kit/core/page/dom.ts'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { CollapsedSidebarRail } from '#renderer/shell/slots.ts'
-import { focusComposerOrMain, focusedElement, isOverlayOpen, mainRegion } from '#renderer/shell/stores/focus.ts'
-import { closeVuzezFullView } from '#renderer/shell/stores/vuzezView.ts'
+import { TERMINAL } from '#renderer/shell/keyboard/editable.ts'
+import { COMPOSER_FIELD, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
+import { firstInReach, isInReach, isOverlayOpen } from '#renderer/shell/stores/focus.ts'
+import { closeVuzezFullView, fullViewOrigin } from '#renderer/shell/stores/vuzezView.ts'
 import { lookOf, vuzezActivityForm } from '#renderer/vuzez/creature/activity.ts'
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { useVuzezSignal } from '#renderer/vuzez/creature/signal.ts'
@@ -31,15 +33,13 @@ export function FullView(): ReactNode {
   const hasSidebar = useLayout(({ medium, leftOpen }) => medium && leftOpen)
   const signal = useVuzezSignal()
   const view = useRef<HTMLElement>(null)
+  const way = useRef<HTMLButtonElement>(null)
   const stage = useRef<HTMLDivElement>(null)
   const inset = useComposerClearance(view)
   const size = useRoom(stage)
 
-  useEffect(() => {
-    announce(translate('vuzez.full'))
-    // It covers the conversation: whoever was there writes on below it.
-    if (mainRegion()?.contains(focusedElement())) focusComposerOrMain()
-  }, [])
+  useEffect(() => announce(translate('vuzez.full')), [])
+  useFocus(way)
 
   useEffect(
     () =>
@@ -48,6 +48,8 @@ export function FullView(): ReactNode {
         'keydown',
         (event) => {
           if (event.key !== 'Escape' || isComposing(event) || isOverlayOpen()) return
+          // What lies beside it hears the key itself.
+          if (focusedElement()?.closest(`[data-vuzez-about], ${TERMINAL}`)) return
           event.preventDefault()
           event.stopPropagation()
           closeVuzezFullView()
@@ -77,6 +79,7 @@ export function FullView(): ReactNode {
           {ESCAPE_KEY}
         </kbd>
         <IconButton
+          ref={way}
           label={translate('action.close')}
           icon={<CloseIcon />}
           onClick={closeVuzezFullView}
@@ -110,6 +113,21 @@ export function FullView(): ReactNode {
       </div>
     </section>
   )
+}
+
+/**
+ * Whoever was in what it covers writes on below it. Over a page without a composer they are at its way out, and back where
+ * they were once it has closed.
+ */
+function useFocus(way: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const origin = fullViewOrigin()
+    const writeOn = () => giveFocus(firstInReach(COMPOSER_FIELD))
+    if (!isInReach(focusedElement()) && !writeOn()) giveFocus(way.current)
+    return () => {
+      if (!focusedElement() && !writeOn() && isInReach(origin)) giveFocus(origin)
+    }
+  }, [way])
 }
 
 /** The side of the square that a stage has room for; null until it was measured. */

@@ -25,9 +25,12 @@ export function useComposerClearance(view: RefObject<HTMLElement | null>): numbe
         changes.observe(part, { attributeFilter: ['data-placed', 'data-covered', 'hidden', 'inert', 'style', 'class'] })
       }
     }
+    /** What has closed the way to the whole window, such as a drawer, covers none. */
+    const isCovered = (composer: HTMLElement) => container.contains(composer.closest('[inert]'))
+
     function measure() {
       if (document.hidden) return
-      const composer = all('[data-composer]', container).find((one) => one.offsetHeight > 0)
+      const composer = all('[data-composer]', container).find((one) => one.offsetHeight > 0 && !isCovered(one))
       if (composer !== watched) watch(composer)
       const edge = composer?.getBoundingClientRect().top
       const { bottom } = container.getBoundingClientRect()
