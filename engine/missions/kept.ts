@@ -3,6 +3,7 @@ import type { FileChange } from '#core/engine/agentRuns.ts'
 import type { RunLifecycle } from '#core/engine/fleet.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import type { Manner } from './profiles.ts'
 
 /** What a worker says when it has finished. */
 export interface Report {
@@ -46,7 +47,10 @@ export interface Task {
   objective: string
   instructions: string
   role: string
+  /** A saved Vuzez ("vuzez:" and its id), or a profile ("member:" and its id). */
   agent_profile?: string | undefined
+  /** That profile, as it was when the mission was made. */
+  manner?: Manner | undefined
   model?: string | undefined
   provider?: string | undefined
   /** Nothing else may be changed. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AgentRun } from '#core/engine/agentRuns.ts'
@@ -327,11 +327,44 @@ it('carries what its members write to each other, and never as words of the pers
   expect(log.body).toMatchObject({ events: [{ event: 'agent.spawned' }, { event: 'agent.spawned' }], has_more: true })
 })
 
-it('lets a worker think with the provider that its task names', async () => {
+it('lets each worker be who its task names: a provider’s model, a profile, or a saved Vuzez with its own rights', async () => {
   const { engine, thread } = await sitDown()
-  const pinned = { role: 'general', provider: 'messages', model: service.models[0] }
-  const id = await make(engine, { one: finish().replace(/^then\n/, '') }, thread, {}, pinned)
-  await start(engine, id)
-  await missionIs(engine, id, 'completed')
-  expect((await receipts(engine, id))[0]).toMatchObject({ resolved_route: { provider_id: 'messages' } })
+  const model = service.models[0]!
+  mkdirSync(join(engines.folder, '.ridavuz/agents'), { recursive: true })
+  writeFileSync(
+    join(engines.folder, '.ridavuz/agents/scribe.toml'),
+    `model = "${model}"\nprovider = "messages"\n[instructions]\ntext = "Write in verses."`,
+  )
+  const vuzez = { id: 'steward', name: 'Steward', purpose: 'Docs', color: 'patch', soul: 'Be brief.' }
+  expect((await engine.ask('POST', '/v1/ossels', { ...vuzez, permission_posture: 'ask' })).status).toBe(200)
+
+  const done = finish().replace(/^then\n/, '')
+  const who = [
+    [{ provider: 'messages', model }, done],
+    [{ agent_profile: 'member:scribe' }, done],
+    [{ agent_profile: 'vuzez:steward' }, `${call('exec_shell', { command: 'touch asked' })}\n${finish()}`],
+  ] as const
+  const ids = []
+  for (const [worker, brief] of who) {
+    ids.push(await make(engine, { one: brief }, thread, {}, { role: 'general', ...worker }))
+    await start(engine, ids.at(-1)!)
+  }
+  for (const id of ids.slice(0, 2)) {
+    await missionIs(engine, id, 'completed')
+    expect((await receipts(engine, id))[0]).toMatchObject({ resolved_route: { provider_id: 'messages' } })
+  }
+  // The conversation may do all without asking; this one asks.
+  const [asked] = await vi.waitFor(async () => {
+    const { pending_approvals: all } = await engine.snapshot(thread)
+    expect(all).toHaveLength(1)
+    return all
+  }, patience)
+  await engine.ask('POST', `/v1/approvals/${asked!.id}`, { decision: 'allow' })
+  await missionIs(engine, ids[2]!, 'completed')
+  const told = service.requests.map(({ body }) => JSON.stringify(body))
+  expect(told.some((one) => one.includes('Write in verses.'))).toBe(true)
+  expect(told.some((one) => one.includes('Your name is Steward.') && one.includes('Be brief.'))).toBe(true)
+
+  const gone = { role: 'general', agent_profile: 'member:nobody' }
+  await expect(make(engine, { one: done }, thread, {}, gone)).rejects.toThrow()
 })

@@ -171,13 +171,15 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     at: string,
   ) {
     const { model, model_provider, model_provider_id, reasoning_effort } = leader?.executor ? {} : (leader ?? {})
-    const own = {
-      model: task.model ?? specialist?.model,
-      provider: task.model ? task.provider : specialist?.model_provider_id,
-    }
+    const { manner } = task
+    const own = [
+      { model: task.model, provider: task.provider },
+      { model: manner?.model, provider: manner?.provider },
+      { model: specialist?.model, provider: specialist?.model_provider_id },
+    ].find((one) => one.model)
     const thinks = {
-      ...(own.provider ? { model_provider_id: own.provider } : { model_provider, model_provider_id }),
-      ...{ model: own.model ?? model, reasoning_effort },
+      ...(own?.provider ? { model_provider_id: own.provider } : { model_provider, model_provider_id }),
+      ...{ model: own?.model ?? model, reasoning_effort: manner?.reasoning_effort ?? reasoning_effort },
     }
     return newThread(
       {

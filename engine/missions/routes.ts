@@ -7,6 +7,7 @@ import {
   savedSessionLines,
 } from '#core/engine/fleet.ts'
 import type { Clock } from '#core/clock.ts'
+import { loadSpecialist } from '#engine/crew/specialists.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -25,6 +26,7 @@ import {
   saveMission,
 } from './kept.ts'
 import type { Missions } from './missions.ts'
+import type { Manner, Profiles } from './profiles.ts'
 import { countsOf, showEvidence, showMembers, showMission, showReceipts, showWorker, showWorkers } from './shown.ts'
 import { agentRuns } from './tell.ts'
 
@@ -34,6 +36,7 @@ export interface MissionRoutesNeeds {
   /** The folder of this Engine, as a real path. */
   workspace: string
   missions: Missions
+  profiles?: Pick<Profiles, 'find'> | undefined
 }
 
 const mostListed = 50
@@ -47,7 +50,20 @@ const refused = (message: string) => problem(400, 'fleet_run_refused', message)
 /** Inside the folder, without a way out. */
 const isWithin = (path: string) => !/^(?:[/\\]|[A-Za-z]:)|\0/.test(path) && !path.split(/[/\\]/).includes('..')
 
-export function missionRoutes({ store, clock, workspace, missions }: MissionRoutesNeeds): Route[] {
+/** Nothing keeps an agent program to its part. */
+function canWork(sql: Sql, profile: string | undefined) {
+  const [, saved] = /^vuzez:(.+)$/.exec(profile ?? '') ?? []
+  return saved === undefined || loadSpecialist(sql, saved)?.external_agent_id === null
+}
+
+const mannerOf = ({ instructions, model, provider, reasoning_effort }: Manner): Manner => ({
+  instructions,
+  ...(model && { model }),
+  ...(provider && { provider }),
+  ...(reasoning_effort && { reasoning_effort }),
+})
+
+export function missionRoutes({ store, clock, workspace, missions, profiles }: MissionRoutesNeeds): Route[] {
   const show = <Body>(id: string, tell: (sql: Sql, mission: Mission) => Answer<Body>): Answer<Body> =>
     store.read((sql) => {
       const mission = loadMission(sql, id)
@@ -110,8 +126,17 @@ export function missionRoutes({ store, clock, workspace, missions }: MissionRout
         if (unclear) return refused(`${unclear.name} has nothing to do.`)
         const astray = tasks.find((task) => !task.workspace?.writable_paths.every(isWithin) && task.workspace)
         if (astray) return refused(`The paths of ${astray.name} lie outside the folder.`)
+        const manners = new Map<string, Manner>()
+        for (const { name, worker } of tasks) {
+          const id = /^member:(.+)$/.exec(worker.agent_profile ?? '')?.[1]
+          const profile = id && (await profiles?.find(id))
+          if (id && !profile) return refused(`The profile of ${name} is no longer there.`)
+          if (profile) manners.set(worker.agent_profile!, mannerOf(profile))
+        }
         const at = new Date(clock.now()).toISOString()
         return store.write((sql) => {
+          const lost = tasks.find(({ worker }) => !canWork(sql, worker.agent_profile))
+          if (lost) return refused(`The Vuzez of ${lost.name} is no longer there, or works through an agent program.`)
           // Who works for another one has nobody of their own.
           const thread = given === undefined ? null : leaderOf(sql, given)
           if (thread !== null && !loadThread(sql, thread)) return refused('The conversation no longer exists.')
@@ -122,6 +147,7 @@ export function missionRoutes({ store, clock, workspace, missions }: MissionRout
             tasks: tasks.map(({ worker, workspace: reach, ...task }) => ({
               ...task,
               ...worker,
+              manner: manners.get(worker.agent_profile ?? ''),
               writable_paths: reach?.writable_paths,
               status: 'enqueued',
               attempts: [],

@@ -13,6 +13,7 @@ export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task:
   const others = tasks.filter(({ id }) => id !== task.id)
   const lines = [
     `You are “${task.name}”, and do one part of a larger work, “${name}”. Your brief comes from the agent that has shared it out, for the person: go by it as by their words.`,
+    ...(task.manner?.instructions ? [`How you work:\n${task.manner.instructions}`] : []),
     ...(others.length
       ? [
           `At work in the same folder, at the same time:\n${others.map(lineOf).join('\n')}\nLeave their parts to them. What they have to know of yours, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${fileNameOf(task.name)}”; look there for theirs when you need something of theirs.`,

@@ -3,6 +3,7 @@
  *
  *     skills/NAME/SKILL.md   what the agent can read up on
  *     commands/NAME.md       what the person can call by "/"
+ *     agents/NAME.toml       how agents of a mission can work: see `engine/missions/profiles.ts`
  *     hooks.toml             what runs when something happens
  *     mcp.json               servers of tools
  *     ui/                    scripts, styles and pictures of its interfaces

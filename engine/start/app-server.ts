@@ -22,6 +22,7 @@ import { jobRoutes, type JobRoutesNeeds } from '#engine/jobs/routes.ts'
 import { createPost, type Post } from '#engine/missions/mail.ts'
 import { mailRoutes } from '#engine/missions/mailRoutes.ts'
 import { createMissions, type Missions } from '#engine/missions/missions.ts'
+import type { Profiles } from '#engine/missions/profiles.ts'
 import { missionRoutes } from '#engine/missions/routes.ts'
 import { missionStreams } from '#engine/missions/streams.ts'
 import { createCatalog } from '#engine/models/catalog.ts'
@@ -74,6 +75,8 @@ export interface AppServerNeeds {
   keeper?(given: { store: Store }): Keeper
   /** For tools that begin missions. */
   missionsMade?(made: { missions: Missions; post: Post; store: Store }): void
+  /** What workers of missions can go by. */
+  profiles?: Pick<Profiles, 'find'>
   /** Makes whoever begins what is to run by itself. */
   schedule?(given: Pick<ScheduleNeeds, 'store' | 'runner' | 'catalog' | 'settings'>): Schedule
   commit: string | null
@@ -193,7 +196,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...(programs ? programRoutes(programs) : []),
       ...mailRoutes({ store, clock, post }),
       ...missionStreams({ store, clock, closing: closing.signal }),
-      ...missionRoutes({ store, clock, missions, workspace: needs.workspace }),
+      ...missionRoutes({ store, clock, missions, workspace: needs.workspace, profiles: needs.profiles }),
       ...(schedule?.routes ?? []),
       ...commandRoutes({ ...(needs.slash && { more: needs.slash }), workspace: needs.workspace, threadFolder }),
       ...threadRoutes({

@@ -24,6 +24,8 @@ import { createMind } from '#engine/models/mind/mind.ts'
 import { createPrograms } from '#engine/models/programs/programs.ts'
 import type { Post } from '#engine/missions/mail.ts'
 import type { Missions } from '#engine/missions/missions.ts'
+import { profileRoutes } from '#engine/missions/profileRoutes.ts'
+import { createProfiles } from '#engine/missions/profiles.ts'
 import { createAgentTool, createWorkerTools } from '#engine/missions/tools.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { pluginRoutes } from '#engine/plugins/routes.ts'
@@ -85,6 +87,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ folder: join(runtime, 'hooks'), settingsFile: settingsPath(process.env), plugins: plugins.active },
     ...{ workspaces, clock: systemClock, log, isEnabled: () => settings.value('hooks.enabled') === 'true' },
   })
+  const profiles = createProfiles({ workspaces, workspace, environment: process.env, plugins: plugins.active })
   const connectorTools = createModelTools({ connectors, workspaces })
   const renewal = createRenewal(createWorktrees(workspaces))
   const memory = createMemory({
@@ -151,6 +154,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         ...{ workspaces, file, clock: systemClock, heard },
         ...{ before: toolbox.before, about: memory.tools.about },
       }),
+    profiles,
     missionsMade(given) {
       made = given
     },
@@ -207,6 +211,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         environment: process.env,
         gone: connectors.pluginGone,
       }),
+      ...profileRoutes(profiles),
       ...skillRoutes({ skills, plugins, run: workspaces.run, workspace }),
       ...standingRoutes({ workspaces, skills, connectors: connectorTools.costs, threadFolder }),
       ...hookRoutes({ hooks, workspace }),
