@@ -43,7 +43,7 @@ export function PluginSeatFrame(props: PluginSeatFrameProps): ReactNode {
   if (shown.kind !== 'frame') return null
   const { mount, isDrawn } = shown
   const hears = { onReady: drawn, onFail: fail, onNeed: needGrant }
-  return <Mounted key={mount.id} {...{ plugin, mount, isDrawn, least, most }} {...hears} />
+  return <MountedPlugin key={mount.id} {...{ plugin, mount, isDrawn, least, most }} {...hears} />
 }
 
 interface MountedProps extends Required<Pick<PluginSeatFrameProps, 'plugin' | 'least' | 'most'>> {
@@ -54,7 +54,8 @@ interface MountedProps extends Required<Pick<PluginSeatFrameProps, 'plugin' | 'l
   onNeed(): void
 }
 
-function Mounted({ plugin, isDrawn, onFail, ...frame }: MountedProps) {
+/** A frame that the host has granted. */
+export function MountedPlugin({ plugin, isDrawn, onFail, ...frame }: MountedProps) {
   const api = useHost(({ api }) => api)
   const thefts = useRef(0)
   const context = useFrameContext()

@@ -18,10 +18,17 @@ import type { ProviderGroup } from './groups.ts'
 interface ProviderMarkProps {
   provider: EngineProvider
   name?: string
+  /** In px. */
+  size?: number
 }
 
-export const ProviderMark = ({ provider, name = providerDisplayName(provider) }: ProviderMarkProps): ReactNode => (
+export const ProviderMark = ({
+  provider,
+  name = providerDisplayName(provider),
+  size,
+}: ProviderMarkProps): ReactNode => (
   <BrandMark
+    size={size}
     name={name}
     service={brandKeyFor(name, routeIdOf(provider), provider.id)}
     kind={brandKindOf(provider.id)}

@@ -5,6 +5,10 @@ import type { PlaceRoute } from '#renderer/foundation/routes/routes.ts'
 import { PlaceSkeleton } from './PlaceSkeleton.tsx'
 
 export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
+  command: lazyPart(
+    async () => (await import('#renderer/places/command/CommandPlace.tsx')).CommandPlace,
+    PlaceSkeleton,
+  ),
   pulls: lazyPart(async () => (await import('#renderer/places/pulls/PullsPage.tsx')).PullsPage, PlaceSkeleton),
 }
 

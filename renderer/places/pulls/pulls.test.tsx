@@ -146,6 +146,6 @@ it('tells of a clone that failed, also whoever has left the page', async () => {
 })
 
 it('leads to no place that isn’t there', async () => {
-  openPlace({ kind: 'work' })
+  openPlace({ kind: 'environments' })
   expect(PlaceOverlayStore.getState().place).toBeNull()
 })
