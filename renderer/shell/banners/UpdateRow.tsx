@@ -9,6 +9,7 @@ import { ProgressBar } from '#renderer/kit/slider/Meter.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { updateStatusText } from '#renderer/shell/pieces/updateStatus.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
+import { putUpdateOff, useUpdatePutOff } from '#renderer/shell/stores/updateRow.ts'
 import { Banner } from './Banner.tsx'
 import styles from './banners.module.css'
 
@@ -18,25 +19,26 @@ const Installing = () => <span aria-hidden className={classes.spinner} />
 export function UpdateRow(): ReactNode {
   const update = useHost(({ state }) => state.update)
   const api = useHost(({ api }) => api)
-  /** The phase and version that were put off. */
-  const [later, setLater] = useState('')
-  /** Something was asked for here, so what comes of it is told here. */
-  const [isAsked, setAsked] = useState(false)
+  const later = useUpdatePutOff(({ later }) => later)
+  /** What was asked for here is told about here. The next check may come by itself. */
+  const [asked, setAsked] = useState<'nothing' | 'waits' | 'answered'>('nothing')
   if (!HOST_CAN.updates || !update) return null
   const { phase, version } = update
+  if (phase === 'checking' && asked === 'answered') setAsked('nothing')
   const key = `${phase}:${version ?? ''}`
   // A check that failed by itself is nothing to bother anybody with.
-  const isTold = phase === 'error' ? isAsked || version !== null : phase !== 'idle' && phase !== 'checking'
+  const isTold = phase === 'error' ? asked !== 'nothing' || version !== null : phase !== 'idle' && phase !== 'checking'
   if (!isTold || key === later) return null
 
   const percent = update.percent ?? 0
   const ask = (op: Exclude<UpdateCommand['op'], 'channel'>) => () => {
-    setAsked(true)
+    setAsked('waits')
+    const answered = () => setAsked('answered')
     // The row follows what the host says.
-    api.update({ op }).catch(() => {})
+    api.update({ op }).then(answered, answered)
   }
   const putOff = (
-    <Button variant="ghost" data-update-later="" onClick={() => setLater(key)}>
+    <Button variant="ghost" data-update-later="" onClick={() => putUpdateOff(key)}>
       {translate('update.later')}
     </Button>
   )

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import type { UpdateState } from '#core/records/hostState.ts'
+import type { UpdateCommand } from '#core/records/application.ts'
+import type { HostState, UpdateState } from '#core/records/hostState.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { showUpdateAgain } from '#renderer/shell/stores/updateRow.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { TopBanners } from './TopBanners.tsx'
 
@@ -36,7 +38,8 @@ test('a page that is older than its Engine can be loaded anew', async () => {
 })
 
 test('a new version shows until it is put off, and what goes wrong with it stays', async () => {
-  const update = vi.fn(async () => hostState())
+  let answer = (_: HostState) => {}
+  const update = vi.fn((_: UpdateCommand) => new Promise<HostState>((done) => (answer = done)))
   const window = showInWindow(<TopBanners />, { host: { update } })
   const tell = (phase: UpdateState['phase'], more: Partial<UpdateState> = {}) =>
     window.tell(
@@ -48,6 +51,8 @@ test('a new version shows until it is put off, and what goes wrong with it stays
   tell('available')
   await button('Later').click()
   expect(says()).toBeNull()
+  showUpdateAgain()
+  await expect.poll(says).toBe('Ridavuz 2.9.0 is here.')
   tell('downloading')
   await expect.element(page.getByRole('progressbar', { name: 'Download' })).toHaveAttribute('aria-valuenow', '0')
   tell('error', { problem: 'download' })
@@ -57,6 +62,18 @@ test('a new version shows until it is put off, and what goes wrong with it stays
   tell('checking', { version: null })
   tell('error', { version: null, problem: 'check' })
   await expect.poll(says).toMatch('Couldn’t check for updates.')
+
+  answer(hostState())
+  const drawn = () => new Promise((done) => setTimeout(done))
+  // The next one fails by itself.
+  const checkedAgain = async () => {
+    tell('checking', { version: null })
+    await drawn()
+    tell('error', { version: null, problem: 'check' })
+    await drawn()
+    return says()
+  }
+  await expect.poll(checkedAgain).toBeNull()
 })
 
 test('a check that failed by itself bothers nobody', () => {

@@ -9,6 +9,7 @@ import { AccountPage, ConnectHost, RightPanelSlot, SettingsSlot } from '#rendere
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 import { askForTabFocus } from '#renderer/shell/stores/tabFocus.ts'
+import { showUpdateAgain } from '#renderer/shell/stores/updateRow.ts'
 
 const control = { on: ['app'], group: 1 } as const
 const panel = { on: ['app'], group: 2 } as const
@@ -125,11 +126,12 @@ const settingsAt = (page?: string) => ({
   run: ({ s }: CommandContext) => s.openSettings(page),
 })
 
-/** An update that was found, or is on its way, shows itself. */
+/** An update that was found, or is on its way, shows itself, also if it was put off before. */
 async function checkForUpdates(context: CommandContext) {
+  showUpdateAgain()
   const update = (await context.api.update({ op: 'check' }).catch(() => null))?.update
   if (!update) say(context, 'update.off')
-  else if (update.phase === 'idle') say(context, 'update.latest')
+  else if (update.latest) say(context, 'update.latest')
   else if (update.phase === 'error') {
     say(context, update.problem === 'unpublished' ? 'update.unpublished' : 'update.check_failed')
   }
