@@ -51,6 +51,16 @@ async function startFeed() {
 const starts = (version: string) =>
   `echo ${version} >>"$0.runs"\nexec '${process.execPath}' '${hostProgram}' >"$0.log" 2>&1`
 
+/** The same when the person starts it at the same moment, and is faster: its own start finds the application running. */
+const startsLate = (version: string) => `
+  [ -e "$0.runs" ] || {
+    echo late >>"$0.runs"
+    setsid "$0" &
+    while [ ! -L "$RIDAVUZ_USER_DATA/SingletonLock" ]; do sleep 0.05; done
+    exec '${process.execPath}' '${hostProgram}'
+  }
+  ${starts(version)}`
+
 /** The application as one file that a person has put into a folder of theirs. It soon finds the release by itself. */
 async function startCopy(release: string, change?: Partial<Release>) {
   const display = await virtualDisplay()
@@ -75,6 +85,7 @@ async function startCopy(release: string, change?: Partial<Release>) {
     place,
     /** Which versions were started from the file since. */
     runs: () => (existsSync(`${program}.runs`) ? readFileSync(`${program}.runs`, 'utf8').split('\n').slice(0, -1) : []),
+    isNew: () => readFileSync(program).equals(feed.program),
     /** What lies beside the program on its behalf. */
     left: () => readdirSync(place.root).filter((name) => name.startsWith('.Ridavuz')),
     /** The first window of the application that has taken over. */
@@ -135,8 +146,8 @@ test('what isn’t sound, doesn’t fit or doesn’t arrive is never installed, 
   expect([feed.asked[0], feed.asked.at(-1)! > 0, runs()]).toEqual([0, true, []])
 })
 
-test('an update waits for a long run, and then takes over', async () => {
-  const { application, place, left, runs, next } = await startCopy(starts('2.0.0'))
+test('an update waits for a long run, and then takes over, whoever starts it', async () => {
+  const { application, place, left, runs, isNew, next } = await startCopy(startsLate('2.0.0'))
   const engine = await application.engine()
   await engine.say(await engine.begin(place.folder), 'run while [ ! -e done ]; do sleep 0.1; done')
   const updates = await updatesOn(application.page)
@@ -148,7 +159,7 @@ test('an update waits for a long run, and then takes over', async () => {
   expect(await application.exit).toBe(0)
   await windowOf(await next()).ready()
   await until('the old version is gone', () => left().length === 0)
-  expect(runs()).toEqual(['2.0.0'])
+  expect([runs(), isNew()]).toEqual([['late', '2.0.0'], true])
 })
 
 test('a version that ends at once makes room for the old one, which says so', async () => {

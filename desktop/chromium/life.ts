@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createRefusable, createSignal, type Listen, type Off, type Refusable } from '#core/signal.ts'
-import type { AppLife, GoneReason, Relaunch, StartOutcome, StartSwitches } from '#desktop/shell.ts'
+import type { AppLife, GoneReason, Relaunch, StartOutcome, StartSwitches, WayBack } from '#desktop/shell.ts'
 import { type Claim, claimSingleInstance } from '#desktop/system/singleInstance.ts'
 import type { ScreenReader } from '#desktop/system/screenReader.ts'
 import { watchForWake } from '#desktop/system/wake.ts'
@@ -10,7 +10,7 @@ import { pageOrigin } from './addresses.ts'
 import type { Browser } from './browser/browser.ts'
 import type { HelperLoss } from './browser/failures.ts'
 import { crashDumpFolder } from './browser/flags.ts'
-import { startAfter, tryAfter } from './relaunch.ts'
+import { startAfter, tryOut } from './relaunch.ts'
 import { createSystemDark } from './systemDark.ts'
 
 export interface LifeNeeds {
@@ -79,6 +79,9 @@ export function createLife(needs: LifeNeeds): Life {
     return { kind: 'ready', ...(browser.debugAddress ? { debugAddress: browser.debugAddress } : {}) }
   }
 
+  const attempt = (how: 'start' | 'watch', command: string[], wayBack: WayBack) =>
+    tryOut({ how, pid: process.pid, command, wayBack, holder: join(needs.dataFolder, 'SingletonLock') })
+
   async function exit(code: number) {
     willQuit.tell()
     ended.abort()
@@ -90,7 +93,7 @@ export function createLife(needs: LifeNeeds): Life {
     if (next) {
       const { executable, arguments: given = needs.arguments, wayBack } = next
       const program = executable ? [executable] : [process.execPath, ...process.execArgv, process.argv[1]!]
-      if (executable && wayBack) tryAfter(process.pid, [executable, ...given], wayBack)
+      if (executable && wayBack) attempt('start', [executable, ...given], wayBack)
       else startAfter(process.pid, [...program, ...given])
     }
     needs.end(code)
@@ -154,6 +157,7 @@ export function createLife(needs: LifeNeeds): Life {
     relaunch(options = {}) {
       next = { ...next, ...options }
     },
+    lookAfter: (executable, wayBack) => attempt('watch', [executable], wayBack),
   }
   return { app, sawDark: dark.saw }
 }

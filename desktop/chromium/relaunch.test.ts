@@ -1,9 +1,20 @@
-import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { startAfter, tryAfter } from './relaunch.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Attempt, startAfter, tryOut } from './relaunch.ts'
+
+const patient = { timeout: 20_000 }
+
+function isThere(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
 
 test('starts a program when the one before has ended, no sooner', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-relaunch-'))
@@ -20,21 +31,72 @@ test('starts a program when the one before has ended, no sooner', async () => {
   rmSync(folder, { recursive: true })
 })
 
-test.each<[what: string, program: string, left: string[], ran: string]>([
-  ['that works stays', 'echo new >>seen; rm old; sleep 1', ['program', 'seen'], 'new\n'],
-  ['that ends at once makes room for the old one', 'echo new >>seen', ['program', 'seen'], 'new\nold\n'],
-  ['that hangs is ended first', 'echo new >>seen; sleep 600; echo late >>seen', ['program', 'seen'], 'new\nold\n'],
-])('a new program %s', async (_, program, left, ran) => {
+/** A folder with a new program and the old one beside it, which notes that it was started. */
+function createTrial(program: string) {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-relaunch-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
   const at = (name: string) => join(folder, name)
   const write = (name: string, script: string) =>
     writeFileSync(at(name), `#!/bin/sh\ncd ${folder}\n${script}\n`, { mode: 0o755 })
   write('program', program)
   write('old', 'echo old >>seen')
+  return {
+    at,
+    write,
+    files: () => readdirSync(folder),
+    seen: () => (existsSync(at('seen')) ? readFileSync(at('seen'), 'utf8') : ''),
+    begin: (how: Attempt['how'], { pid }: ChildProcess, limitMs = 60_000) =>
+      tryOut({ how, pid: pid!, command: [at('program')], wayBack: { old: at('old'), limitMs }, holder: at('holder') }),
+    /** This process holds the application's folder. */
+    holds: ({ pid }: ChildProcess) => symlinkSync(`${hostname()}-${pid}`, at('holder')),
+  }
+}
+
+test.each<[what: string, program: string, left: string[], ran: string]>([
+  ['that works stays', 'echo new >>seen; rm old; sleep 1', ['program', 'seen'], 'new\n'],
+  ['that ends at once makes room for the old one', 'echo new >>seen', ['program', 'seen'], 'new\nold\n'],
+  ['that hangs is ended first', 'echo new >>seen; sleep 600; echo late >>seen', ['program', 'seen'], 'new\nold\n'],
+])('a new program %s', async (_, program, left, ran) => {
+  const trial = createTrial(program)
   const before = spawn('cat')
-  tryAfter(before.pid!, [at('program')], { old: at('old'), limitMs: 1000 })
+  const shell = trial.begin('start', before, 1000)
   before.stdin.end()
-  const now = () => [readdirSync(folder), existsSync(at('seen')) && readFileSync(at('seen'), 'utf8')]
-  await expect.poll(now, { timeout: 20_000 }).toEqual([left, ran])
-  rmSync(folder, { recursive: true })
+  await once(shell, 'exit')
+  expect([trial.files(), trial.seen()]).toEqual([left, ran])
+})
+
+test('a start of the person’s that was faster is the one that has to work', async () => {
+  const trial = createTrial('echo $$ >>seen')
+  // Each of its looks ends with a wait, which this one notes.
+  trial.write('sleep', 'echo look >>looks; exec /bin/sleep "$@"')
+  vi.stubEnv('PATH', `${trial.at('.')}:${process.env['PATH']}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  trial.write('looks', '')
+  const [before, faster] = [spawn('cat'), spawn('cat')]
+  trial.holds(faster)
+  const shell = trial.begin('start', before)
+  before.stdin.end()
+  await expect.poll(trial.seen, patient).toMatch(/^\d+\n$/)
+  const own = Number(trial.seen())
+  await expect.poll(() => isThere(own), patient).toBe(false)
+  const looks = () => readFileSync(trial.at('looks'), 'utf8').length
+  const sofar = looks()
+  await expect.poll(looks, patient).toBeGreaterThan(sofar)
+  expect(trial.files()).toContain('old')
+
+  faster.stdin.end()
+  await once(shell, 'exit')
+  expect(trial.seen()).toBe(`${own}\nold\n`)
+})
+
+test('a program that runs already is looked after once', async () => {
+  const trial = createTrial('')
+  const running = spawn('cat')
+  const shells = [trial.begin('watch', running), trial.begin('watch', running)]
+  const ends = shells.map((shell) => once(shell, 'exit'))
+  await Promise.race(ends)
+  expect(trial.seen()).toBe('')
+  running.stdin.end()
+  await Promise.all(ends)
+  expect(trial.seen()).toBe('old\n')
 })

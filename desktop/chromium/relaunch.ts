@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { hostname } from 'node:os'
 import type { WayBack } from '#desktop/shell.ts'
 
 /** Looks from a small process of its own until the other has ended; then nobody holds what the program needs. */
@@ -19,31 +20,60 @@ export function startAfter(before: number, command: string[]) {
 }
 
 /**
- * The same for a program that may not work. A shell does it, because our own Node can lie inside the file that is being
- * replaced, and is gone with it. `setsid` makes the program and what it starts one group, which can be ended together.
+ * Starts a program that may not work once `pid` has ended, or looks after one that runs already as `pid`. A shell does it,
+ * because our own Node can lie inside the file that is being replaced, and is gone with it. `setsid` makes the program and
+ * what it starts one group, which can be ended together.
+ *
+ * The person may start the application in the moment in which nobody holds its folder. Our own start then leaves again, and
+ * theirs is the one that must show a window. The lock on the old program is the system's: no second process looks after the
+ * same trial, and one that was killed leaves nothing behind.
  */
 const attempt = `
-  before=$1 old=$2 tries=$3 program=$4
-  shift 4
-  while kill -0 "$before"; do sleep 0.05; done
-  setsid "$program" "$@" &
-  new=$!
-  while [ -e "$old" ] && [ "$tries" -gt 0 ] && kill -0 "$new"; do
+  how=$1 new=$2 old=$3 host=$4 holder=$5 tries=$6 program=$7
+  shift 7
+  if [ "$how" = start ]; then
+    while kill -0 "$new"; do sleep 0.05; done
+    setsid "$program" "$@" &
+    new=$!
+  fi
+  exec 9<"$old"
+  flock -n 9
+  [ $? = 1 ] && exit
+
+  runs() {
+    kill -0 "$new" && return
+    other=$(readlink "$holder") && other=\${other#"$host-"} && kill -0 "$other" && new=$other
+  }
+  while [ -e "$old" ] && [ "$tries" -gt 0 ] && runs; do
     tries=$((tries - 1))
     sleep 0.1
   done
   [ -e "$old" ] || exit 0
-  kill -TERM -- "-$new"
+
+  tell() { kill "-$1" -- "-$new" || kill "-$1" "$new"; }
+  tell TERM
   tries=150
-  while [ "$tries" -gt 0 ] && kill -0 -- "-$new"; do
+  while [ "$tries" -gt 0 ] && tell 0; do
     tries=$((tries - 1))
     sleep 0.1
   done
-  kill -KILL -- "-$new"
+  tell KILL
   mv -f "$old" "$program"
-  exec "$program" "$@"`
+  exec "$program" "$@" 9<&-`
 
-export function tryAfter(before: number, command: string[], { old, limitMs }: WayBack) {
-  const words = [`${before}`, old, `${Math.ceil(limitMs / 100)}`, ...command]
-  spawn('/bin/sh', ['-c', attempt, 'sh', ...words], { detached: true, stdio: 'ignore' }).unref()
+export interface Attempt {
+  how: 'start' | 'watch'
+  pid: number
+  command: string[]
+  wayBack: WayBack
+  /** The link that says which process holds the application's folder, as "host-pid". */
+  holder: string
+}
+
+/** Answers the shell that does it. */
+export function tryOut({ how, pid, command, wayBack: { old, limitMs }, holder }: Attempt) {
+  const words = [how, `${pid}`, old, hostname(), holder, `${Math.ceil(limitMs / 100)}`, ...command]
+  const shell = spawn('/bin/sh', ['-c', attempt, 'sh', ...words], { detached: true, stdio: 'ignore' })
+  shell.unref()
+  return shell
 }

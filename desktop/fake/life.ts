@@ -91,6 +91,7 @@ export function createFakeLife(needs: LifeNeeds) {
     relaunch: (options = {}) => {
       relaunch = { ...relaunch, ...options }
     },
+    lookAfter() {},
   }
   return {
     host,

@@ -167,6 +167,7 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
       look()
     })
 
+  /** Whether there is work, or may be some in a moment. */
   const anyUnfinished = async () => allEngines().some(isStarting) || (await anyRunningWork())
 
   /** Lets the Engines read what they read only at their start: at once, or as soon as none of them works. */
@@ -249,6 +250,7 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     accountEngineFor: account.accountEngineFor,
     ensureAccountEngine: account.ensureAccountEngine,
     anyRunningWork,
+    anyUnfinished,
     restartEnginesToApply,
     restartAllEngines,
     resetEngines,

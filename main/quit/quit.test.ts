@@ -18,6 +18,8 @@ function createWorld(options: FakeShellOptions = {}) {
     /** What a page answers; null: nothing at all. */
     drafts: (_: FakePage): DraftsStatus | null => saved,
     works: async () => false,
+    /** An Engine is just starting. */
+    starts: false,
     automations: [] as string[],
     /** How stopping the terminals goes. */
     terminals: async () => {},
@@ -48,6 +50,7 @@ function createWorld(options: FakeShellOptions = {}) {
     engines: () => ({
       allEngines: () => engines,
       anyRunningWork: () => world.works(),
+      anyUnfinished: async () => world.starts || (await world.works()),
       resetEngines: () => void log.push('new Engines'),
       releaseChromeTarget: async () => {},
     }),
@@ -294,36 +297,54 @@ describe('a signal', () => {
 })
 
 describe('making way for an update', () => {
-  const start = async () => {
+  async function start() {
     const world = createWorld()
     await world.open()
     const steps: string[] = []
-    return { ...world, world, steps, install: () => void steps.push('install') }
+    const over = new AbortController()
+    const update = {
+      signal: over.signal,
+      prepare: async () => void steps.push('prepare'),
+      install: () => void steps.push('install'),
+    }
+    return { ...world, world, steps, update, callOff: () => over.abort() }
   }
 
   test('stops, installs and ends', async () => {
-    const { world, steps, install, stopped, quit } = await start()
-    expect(await quit.shutdownForUpdate(install)).toBe('ending')
-    expect([steps, stopped(), quit.isQuitting(), world.asked()]).toEqual([['install'], [true], true, []])
+    const { world, steps, update, stopped, quit } = await start()
+    expect(await quit.shutdownForUpdate(update)).toBe('ending')
+    expect([steps, stopped(), quit.isQuitting(), world.asked()]).toEqual([['prepare', 'install'], [true], true, []])
   })
 
-  test('asks nobody, and stops nothing while somebody is at work', async () => {
-    const { world, steps, install, quit } = await start()
-    world.works = async () => true
-    expect(await quit.shutdownForUpdate(install)).toBe('busy')
+  test.each<[who: string, change: (world: ReturnType<typeof createWorld>) => void]>([
+    ['somebody is at work', (world) => (world.works = async () => true)],
+    ['an Engine is starting', (world) => (world.starts = true)],
+  ])('asks nobody, and stops nothing while %s', async (_, change) => {
+    const { world, steps, update, quit } = await start()
+    change(world)
+    expect(await quit.shutdownForUpdate(update)).toBe('busy')
     expect([steps, world.stopped(), world.log, world.asked()]).toEqual([[], [false], [], []])
   })
 
   test('comes back when the installer fails, and can be quit then', async () => {
-    const { shell, quit, log } = await start()
-    expect(await quit.shutdownForUpdate(() => Promise.reject(new Error('no room')))).toBe('failed')
-    expect(log.filter((line) => !line.startsWith('sign-in'))).toEqual([
-      'Update shutdown: Error: no room',
-      'new Engines',
-    ])
+    const { shell, quit, log, update } = await start()
+    const prepare = () => Promise.reject(new Error('no room'))
+    await expect(quit.shutdownForUpdate({ ...update, prepare })).rejects.toThrow('no room')
+    expect(log.at(-1)).toBe('new Engines')
     await shell.person.quits()
     await shell.clock.advance(0)
     expect(shell.seen.ending?.code).toBe(0)
+  })
+
+  test.each<[what: string, happens: (world: Awaited<ReturnType<typeof start>>) => void]>([
+    ['is called off', ({ callOff }) => callOff()],
+    ['is overtaken by a message', ({ world }) => void (world.drafts = () => ({ saved: true, active: true }))],
+  ])('installs nothing when it %s while the Engines stop', async (_, happens) => {
+    const started = await start()
+    const { world, steps, update, quit, log } = started
+    world.terminals = async () => happens(started)
+    expect(await quit.shutdownForUpdate(update)).toBe('busy')
+    expect([steps.includes('install'), log.at(-1), quit.isStopping()]).toEqual([false, 'new Engines', false])
   })
 })
 

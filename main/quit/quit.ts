@@ -25,7 +25,7 @@ export interface QuitNeeds extends DraftsNeeds {
   process: OwnProcess
   engines(): Pick<
     EngineRegistry<WindowContext>,
-    'allEngines' | 'anyRunningWork' | 'resetEngines' | 'releaseChromeTarget'
+    'allEngines' | 'anyRunningWork' | 'anyUnfinished' | 'resetEngines' | 'releaseChromeTarget'
   >
   services: QuitServices
 }
@@ -41,6 +41,15 @@ export interface QuitServices {
   destroyTray(): void
   noteProblem(kind: string, detail: string): void
   logError(context: string, error: unknown): void
+}
+
+export interface ComingUpdate {
+  /** Calls it off. */
+  signal: AbortSignal
+  /** What takes time, while the person can still write. */
+  prepare(): Promise<unknown>
+  /** Puts the new version in place, and asks for the end of this one. */
+  install(): void
 }
 
 export type Quit = ReturnType<typeof createQuit>
@@ -69,8 +78,8 @@ export function createQuit(needs: QuitNeeds) {
   const isForced = () => forcedQuit !== null
   const isQuitting = () => confirmed || isForced()
 
-  const hasRunningWork = async () =>
-    services.runsInTerminal(null) || (await withTimeout(clock, engines().anyRunningWork(), workLimitMs, true))
+  const says = (engines: Promise<boolean>) => withTimeout(clock, engines, workLimitMs, true)
+  const hasRunningWork = async () => services.runsInTerminal(null) || says(engines().anyRunningWork())
 
   async function activeAutomationCount() {
     const launched = engines()
@@ -178,47 +187,47 @@ export function createQuit(needs: QuitNeeds) {
     return forcedQuit
   }
 
-  /** Nobody writes or waits for an answer, and nothing runs that would end with the application. */
+  /** Nobody writes or waits for an answer, nothing runs that would end with the application, and no Engine is starting. */
   async function isQuietForUpdate() {
-    return (await isAllStored()) && !(await hasRunningWork()) && !isForced()
-  }
-
-  async function isAllStored() {
     const { saved, active } = await checkDraftsSaved(null)
-    return saved && !active && !isForced()
+    if (!saved || active || services.runsInTerminal(null)) return false
+    return !(await says(engines().anyUnfinished())) && !isForced()
   }
 
   /**
-   * Makes way for an update. 'busy': somebody is at work, and nothing was stopped. 'ending': `install` has put the new
-   * version in place, and sees to the end of this one.
+   * Makes way for an update. 'busy': the application goes on, because somebody is at work or has called it off. 'ending':
+   * the new version is in place, and this one ends. Throws what a step of the update throws; the application goes on then.
    */
-  async function shutdownForUpdate(install: () => unknown): Promise<'busy' | 'failed' | 'ending'> {
+  async function shutdownForUpdate(update: ComingUpdate): Promise<'busy' | 'failed' | 'ending'> {
     if (isQuitting() || underWay) return 'busy'
     underWay = true
     try {
-      if (!(await isQuietForUpdate())) return 'busy'
+      if (!(await isQuietForUpdate()) || update.signal.aborted) return 'busy'
       stoppedForUpdate = true
-      try {
-        await withTimeout(clock, endSignIn(), workLimitMs, null)
-        const [failure] = await stopWork(stopsLimitMs)
-        if (failure !== undefined) throw failure
-        if (await isAllStored()) {
-          confirmed = true
-          await install()
-          return 'ending'
-        }
-      } catch (error) {
-        services.noteProblem('Update shutdown', describeFailure(error))
-      }
-      // The application goes on, with an Engine for every window.
-      stoppedForUpdate = false
-      if (isForced()) return 'failed'
-      confirmed = false
-      engines().resetEngines()
-      return 'failed'
+      return await stopAndInstall(update)
     } finally {
       underWay = false
+      // Every window needs its Engine again.
+      if (stoppedForUpdate && !isQuitting()) engines().resetEngines()
+      stoppedForUpdate = false
     }
+  }
+
+  async function stopAndInstall({ signal, prepare, install }: ComingUpdate) {
+    await withTimeout(clock, endSignIn(), workLimitMs, null)
+    const [failure] = await stopWork(stopsLimitMs)
+    if (failure !== undefined) {
+      services.noteProblem('Update shutdown', describeFailure(failure))
+      return 'failed'
+    }
+    if (!signal.aborted) await prepare()
+    // Last, because the person could go on writing until now.
+    const { saved, active } = await checkDraftsSaved(null)
+    if (signal.aborted || isForced() || active) return 'busy'
+    if (!saved) return 'failed'
+    install()
+    confirmed = true
+    return 'ending'
   }
 
   /** Before the shell is there, so that no signal is missed. */

@@ -2,9 +2,12 @@
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
+  closeSync,
   copyFileSync,
   createReadStream,
+  fsyncSync,
   linkSync,
+  openSync,
   readdirSync,
   renameSync,
   type Stats,
@@ -194,23 +197,24 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
     return sum.digest('hex') === release.sha512
   }
 
-  /** Puts the new version in the old one's place, which stays beside it. At no moment is there none. */
-  async function install(release: Release) {
+  /** It may have lain there for days. */
+  async function verify(release: Release) {
+    if (await isSound(release)) return
+    removeFile(pathOf(release))
+    throw new Error('What was downloaded has changed since.')
+  }
+
+  /**
+   * Puts the new version in the old one's place, which stays beside it. At no moment is there none. `begins` is called
+   * when all is ready for that.
+   */
+  function install(release: Release, begins: () => void) {
     const [path, old] = [pathOf(release), oldProgram(program)]
-    // It may have lain there for days.
-    if (!(await isSound(release))) {
-      removeFile(path)
-      throw new Error('What was downloaded has changed since.')
-    }
     chmodSync(path, statSync(program).mode)
     removeFile(old)
     try {
-      linkSync(program, old)
-    } catch {
-      // Some disks have no links.
-      copyFileSync(program, old)
-    }
-    try {
+      keepBeside(old)
+      begins()
       renameSync(path, program)
     } catch (error) {
       removeFile(old)
@@ -219,7 +223,19 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
     return { program, old }
   }
 
-  return { check, download, install }
+  function keepBeside(old: string) {
+    try {
+      linkSync(program, old)
+    } catch {
+      // Some disks have no links. What may have to come back must not be lost with the power.
+      copyFileSync(program, old)
+      const copy = openSync(old, 'r+')
+      fsyncSync(copy)
+      closeSync(copy)
+    }
+  }
+
+  return { check, download, verify, install }
 }
 
 const sizeOf = (path: string) => (statSync(path, { throwIfNoEntry: false }) as Stats | undefined)?.size ?? 0

@@ -5,13 +5,16 @@
 import { type Clock, pause } from '#core/clock.ts'
 import type { UpdateState } from '#core/records/hostState.ts'
 import type { Shell } from '#desktop/shell.ts'
+import { describeFailure } from '#main/engine/handshake.ts'
 import type { Quit } from '#main/quit/quit.ts'
 import type { UpdateClient } from './client.ts'
 import { type Channel, cleanReleaseNotes, type Release } from './release.ts'
 import type { Trial } from './trial.ts'
 
 export type CoordinatorState =
-  | { phase: 'idle' | 'checking' }
+  /** `isLatest`: this channel was asked, and has nothing newer. */
+  | { phase: 'idle'; isLatest?: boolean }
+  | { phase: 'checking' }
   | { phase: 'available'; version: string; notes: string }
   | { phase: 'downloading'; version: string; percent: number }
   | { phase: 'ready' | 'waiting' | 'installing'; version: string }
@@ -31,20 +34,20 @@ export interface CoordinatorNeeds {
 export type UpdateCoordinator = ReturnType<typeof createUpdateCoordinator>
 
 const quietPollMs = 3000
-/** So long a new version has for its first window. */
-const trialMs = 60_000
 
 export function createUpdateCoordinator(needs: CoordinatorNeeds, first: CoordinatorState = { phase: 'idle' }) {
   const { shell, clock, client, trial, quit, noteProblem } = needs
   let state = first
   let release: Release | null = null
-  /** Of the check or download that runs. */
+  /** Of the check, the download or the installation that runs. */
   let work = new AbortController()
   let checking: Promise<CoordinatorState> | null = null
   /** Somebody waits for the check that runs. */
   let isAsked = false
   /** A request to restart is being looked at. */
   let isRestarting = false
+  /** The new version is in place. Nothing stops it any more. */
+  let isHandedOver = false
 
   function set(next: CoordinatorState) {
     state = next
@@ -82,7 +85,8 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     }
     if (outcome.kind === 'failed') noteProblem('update check', outcome.detail)
     if (mustStay()) return state
-    return set(outcome.kind === 'failed' ? { phase: 'error', problem: outcome.reason } : { phase: 'idle' })
+    if (outcome.kind === 'failed') return set({ phase: 'error', problem: outcome.reason })
+    return set({ phase: 'idle', isLatest: outcome.kind === 'none' })
   }
 
   async function download(version: string) {
@@ -121,8 +125,7 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     // Another wait has another state.
     while (state === own) {
       if (await quit.isQuietForUpdate()) {
-        if (state !== own) break
-        if ((await install(version)) !== 'busy') break
+        if (state !== own || !(await install(version))) break
         set(own)
       }
       await pause(clock, quietPollMs)
@@ -130,19 +133,37 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     return state
   }
 
+  /** Answers whether it has to wait once more, because somebody has begun to work. */
   async function install(version: string) {
-    set({ phase: 'installing', version })
-    const outcome = await quit.shutdownForUpdate(async () => {
-      trial.willTry(version)
-      const { program, old } = await client.install(release!)
-      shell.app.relaunch({ executable: program, arguments: [], wayBack: { old, limitMs: trialMs } })
-      clock.after(0, shell.app.quit)
-    })
-    if (outcome === 'failed') {
-      trial.wontTry()
-      set({ phase: 'error', problem: 'install', version })
-    }
-    return outcome
+    const { signal } = work
+    const own = set({ phase: 'installing', version })
+    const outcome = await quit
+      .shutdownForUpdate({
+        signal,
+        prepare: () => client.verify(release!),
+        install() {
+          const { program, old } = client.install(release!, () => trial.willTry(version))
+          isHandedOver = true
+          shell.app.relaunch({ executable: program, arguments: [], wayBack: trial.wayBack(old) })
+          clock.after(0, shell.app.quit)
+        },
+      })
+      .catch((error) => {
+        trial.wontTry()
+        noteProblem('update install', describeFailure(error))
+        return 'failed' as const
+      })
+    if (state !== own) return false
+    if (outcome === 'failed') set({ phase: 'error', problem: 'install', version })
+    return outcome === 'busy'
+  }
+
+  /** Ends what is under way, as long as that can be ended. */
+  function callOff() {
+    if (isHandedOver) return false
+    work.abort()
+    work = new AbortController()
+    return true
   }
 
   return {
@@ -151,13 +172,12 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     download,
     restartWhenQuiet,
     cancelWaiting() {
-      if (state.phase === 'waiting') set({ phase: 'ready', version: state.version })
+      if (state.phase !== 'waiting' && state.phase !== 'installing') return
+      if (callOff()) set({ phase: 'ready', version: state.version })
     },
-    /** Another channel counts. Only what is being installed goes on. */
+    /** Another channel counts. */
     startOver() {
-      if (state.phase === 'installing') return
-      work.abort()
-      work = new AbortController()
+      if (!callOff()) return
       checking = null
       isAsked = false
       if (state.phase !== 'idle') set({ phase: 'idle' })

@@ -59,6 +59,8 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
   async function show(updates: UpdateCoordinator, state: CoordinatorState): Promise<void> {
     switch (state.phase) {
       case 'idle':
+        // Another channel was chosen meanwhile, and not asked yet.
+        if (!state.isLatest) return show(updates, await updates.check(true))
         await ask('info', () => ({
           message: hostTranslate('update.latest'),
           detail: hostTranslate('update.version', { version }),

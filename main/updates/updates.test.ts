@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { createFakeShell } from '#desktop/fake/fakeShell.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
+import type { UpdateCommand } from '#core/records/application.ts'
 import { HOST_CATALOG, type HostTextKey } from '#main/texts/english.ts'
+import type { ComingUpdate } from '#main/quit/quit.ts'
 import type { ThisBuild } from '#main/start/settings.ts'
 import { chooseUpdateChannel, readFeedUrl, readUpdateFeed } from './feed.ts'
 import { cleanReleaseNotes, type Release, signedText } from './release.ts'
@@ -32,7 +34,16 @@ function release(change: Partial<Release> = {}): Release {
 function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
   const program = join(folder, 'Ridavuz.AppImage')
   if (!existsSync(program)) writeFileSync(program, 'the old program', { mode: 0o755 })
-  const shell = createFakeShell()
+  const shell = createFakeShell({
+    script: ({ globals }) =>
+      void Object.assign(globals, {
+        document: { querySelector: () => world.isDrawn || null },
+        MutationObserver: class {
+          observe() {}
+          disconnect() {}
+        },
+      }),
+  })
   const { clock } = shell
   const world = {
     feed: { latest: release() } as Record<string, unknown>,
@@ -44,11 +55,16 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     /** Time runs faster here than the disk: only where a server is silent may that be noticed. */
     isSilent: false,
     isQuiet: true,
-    shutdown: async (install: () => unknown): Promise<'busy' | 'failed' | 'ending'> => {
-      await install()
+    shutdown: async ({ prepare, install }: ComingUpdate): Promise<'busy' | 'failed' | 'ending'> => {
+      await prepare()
+      install()
       return 'ending'
     },
+    /** Pages show something. */
+    isDrawn: true,
   }
+  const lookedAfter: string[] = []
+  shell.app.lookAfter = (program) => void lookedAfter.push(program)
   const asked: string[] = []
   const phases: string[] = []
   const updates = createUpdates({
@@ -66,7 +82,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
       return told ? Response.json(told) : new Response(null, { status: 404 })
     },
     texts: { hostTranslate: (key: HostTextKey) => HOST_CATALOG[key], probePageLocale: async () => 'en' },
-    quit: { isQuietForUpdate: async () => world.isQuiet, shutdownForUpdate: (install) => world.shutdown(install) },
+    quit: { isQuietForUpdate: async () => world.isQuiet, shutdownForUpdate: (update) => world.shutdown(update) },
     broadcastHostState() {
       const { phase, percent } = updates.updateStateForPages()!
       phases.push(percent ? `${phase} ${percent}` : phase)
@@ -99,6 +115,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     program: () => readFileSync(program, 'utf8'),
     files: () => readdirSync(folder).toSorted(),
     asked,
+    lookedAfter,
     phases,
     state,
     until,
@@ -156,7 +173,8 @@ describe('a check', () => {
     const old = world.handleUpdateCommand({ op: 'check' })
     await world.handleUpdateCommand({ op: 'channel', channel: 'beta' })
     await old
-    expect(world.state()).toMatchObject({ phase: 'idle', channel: 'beta' })
+    // Nobody has asked that one yet.
+    expect(world.state()).toMatchObject({ phase: 'idle', channel: 'beta', latest: false })
     const next = createWorld(world.userData)
     next.feed = world.feed
     await next.handleUpdateCommand({ op: 'check' })
@@ -248,11 +266,6 @@ describe('the restart', () => {
     await world.download()
     const [downloaded] = world.files()
     writeFileSync(join(world.folder, downloaded!), 'a program of somebody else’s')
-    world.shutdown = (install) =>
-      Promise.resolve(install()).then(
-        () => 'ending',
-        () => 'failed',
-      )
     await world.handleUpdateCommand({ op: 'restart' })
     await world.until('error')
     expect([world.state().problem, world.program(), world.files()]).toEqual([
@@ -263,13 +276,60 @@ describe('the restart', () => {
     expect(createWorld(world.userData, world.folder).state().phase).toBe('idle')
   })
 
-  test('throws the old version away with the first window of the new one', async () => {
+  test.each<[op: UpdateCommand, phase: string]>([
+    [{ op: 'cancel' }, 'ready'],
+    [{ op: 'channel', channel: 'beta' }, 'idle'],
+  ])('is called off by %o until the new version is in place', async (command, phase) => {
+    const world = createWorld()
+    const { shutdown } = world
+    world.feed['beta'] = release({ version: '1.0.0' })
+    await world.download()
+    let end = (_: 'busy') => {}
+    let signal: AbortSignal | undefined
+    world.shutdown = (update) => {
+      signal = update.signal
+      return new Promise((done) => (end = done))
+    }
+    await world.handleUpdateCommand({ op: 'restart' })
+    await world.until('installing')
+    await world.handleUpdateCommand(command)
+    expect([signal?.aborted, world.state().phase]).toEqual([true, phase])
+    end('busy')
+    await world.clock.advance(10_000)
+    expect([world.state().phase, world.program()]).toEqual([phase, 'the old program'])
+
+    if (phase !== 'ready') return
+    world.shutdown = shutdown
+    await world.restart()
+    await world.handleUpdateCommand(command)
+    expect(world.state().phase).toBe('installing')
+  })
+
+  test('that was cut off before the new version was in place is no failure of that one', async () => {
+    const world = createWorld()
+    await world.download()
+    let isPrepared = false
+    world.shutdown = async ({ prepare }) => {
+      await prepare()
+      isPrepared = true
+      return new Promise(() => {})
+    }
+    await world.handleUpdateCommand({ op: 'restart' })
+    await expect.poll(() => isPrepared).toBe(true)
+    expect(createWorld(world.userData, world.folder).state().phase).toBe('idle')
+  })
+
+  test('throws the old version away once the new one has shown a page, not merely a window', async () => {
     const world = createWorld()
     await world.download()
     await world.restart()
     const next = createWorld(world.userData, world.folder)
-    expect(next.files()).toHaveLength(2)
-    await next.shell.openWindow()
+    next.isDrawn = false
+    const { page } = await next.shell.openWindow()
+    await next.clock.advance(3000)
+    expect([next.files().length, next.lookedAfter]).toEqual([2, [join(world.folder, 'Ridavuz.AppImage')]])
+    next.isDrawn = true
+    void page.reload()
     await next.clock.advance(3000)
     expect([next.files(), next.state().phase]).toEqual([['Ridavuz.AppImage'], 'idle'])
   })
@@ -320,6 +380,15 @@ describe('from the menu', () => {
     world.shell.person.willAnswer('Not now')
     expect(await click(world)).toBe('Updating when the work finishes')
     await world.until('ready')
+  })
+
+  test('a channel that was chosen meanwhile is asked too, before anything is said', async () => {
+    const world = createWorld()
+    world.feed = { latest: release({ version: '1.0.0' }), beta: release({ version: '3.0.0-beta.1' }) }
+    const clicked = click(world)
+    await world.handleUpdateCommand({ op: 'channel', channel: 'beta' })
+    await clicked
+    await expect.poll(() => said(world)).toEqual(['Ridavuz {version} is available.'])
   })
 
   test('what went wrong is said, and tried again', async () => {

@@ -90,6 +90,7 @@ export function createUpdates(needs: UpdatesNeeds) {
       percent: state.phase === 'downloading' ? state.percent : null,
       channel: channel === 'beta' ? 'beta' : 'stable',
       problem: state.phase === 'error' ? state.problem : null,
+      latest: state.phase === 'idle' && state.isLatest === true,
     }
   }
 

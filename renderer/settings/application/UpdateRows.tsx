@@ -67,7 +67,7 @@ function UpdatesRow({ update }: { update: UpdateState }) {
   const { phase, current } = update
   const percent = update.percent ?? 0
   const label = translate('settings.row.updates')
-  const isLatest = phase === 'idle' && hasChecked
+  const isLatest = update.latest && hasChecked
   const status = isLatest
     ? `${translate('update.latest')} ${translate('update.version', { version: current })}`
     : updateStatusText(update)

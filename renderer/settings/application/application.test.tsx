@@ -97,7 +97,7 @@ test('an update goes from the question whether there is one to the restart, and 
   const asked: UpdateCommand[] = []
   const window = openSettingsWindow({
     at: '/application?row=updates',
-    state: update(),
+    state: update({ latest: true }),
     host: {
       update: async (command) => {
         asked.push(command)
@@ -114,6 +114,9 @@ test('an update goes from the question whether there is one to the restart, and 
   expect(says()).toContain('Ridavuz looks for updates by itself.')
   await press('Check now')
   await expect.poll(says).toContain('You have the latest Ridavuz. Version 2.8.1')
+  // Nobody has asked this channel yet.
+  window.tell(update({ channel: 'beta' }))
+  await expect.poll(says).toContain('Ridavuz looks for updates by itself.')
   const version = '2.9.0'
   window.tell(update({ phase: 'available', version }))
   await press('Download')

@@ -38,6 +38,8 @@ export const UpdateState = z.strictObject({
   percent: count(0, 100).nullable(),
   channel: z.enum(['stable', 'beta']),
   problem: z.enum(['check', 'unpublished', 'download', 'mismatch', 'space', 'install']).nullable(),
+  /** The channel was asked, and has nothing newer. */
+  latest: z.boolean().optional(),
 })
 export type UpdateState = z.infer<typeof UpdateState>
 
