@@ -8,9 +8,9 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { createAccountAgent } from '#renderer/vuzez/crew/accountAgents.ts'
 import { clampPosture, toPermissionPosture } from '#renderer/vuzez/crew/postures.ts'
-import { bringOver, type CrewOutcome, personIn, saveSpecialist } from '#renderer/vuzez/crew/sync.ts'
+import { wordsOf } from '#renderer/vuzez/crew/registry.ts'
+import { bringOver, type CrewOutcome, personIn, saveSpecialist, withAccountSelf } from '#renderer/vuzez/crew/sync.ts'
 import { HowItWorks } from './HowItWorks.tsx'
 import styles from './editor.module.css'
 import { useSpecialistForm } from './useSpecialistForm.ts'
@@ -22,6 +22,12 @@ interface CrewEditorProps {
   onClose(): void
 }
 
+const problems = {
+  conflict: 'crew.edit_conflict',
+  removed: 'crew.edit_removed',
+  failed: 'crew.save_failed',
+} as const
+
 /** `waiting`: it is saved on this computer, and the Engine doesn't know it yet. */
 type Stage = 'writing' | 'asking' | 'saving' | 'waiting' | 'retrying'
 
@@ -29,21 +35,23 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
   const isNew = identity.name === ''
   const host = useContext(HostContext)!
   const toasts = useToastManager()
-  const { form, isChanged, write, pick, finish } = useSpecialistForm(identity, isNew)
+  const { isReady, form, isChanged, others, change, finish } = useSpecialistForm(identity, isNew)
   const [stage, setStage] = useState<Stage>('writing')
-  const [problem, setProblem] = useState<'removed' | 'conflict' | 'failed' | null>(null)
-  /** Its other self in the account. A second try must not make a second one. */
-  const account = useRef<Partial<VuzezIdentity>>({})
+  const [problem, setProblem] = useState<keyof typeof problems | null>(null)
+  /** Who it becomes if it was removed meanwhile. */
+  const [anew] = useState(() => crypto.randomUUID())
   const name = useRef<HTMLInputElement>(null)
-  /** What it is called from now on. The form forgets its words as soon as they are safe. */
-  const savedName = useRef('')
+  /** Who it is from now on. The form forgets its words as soon as they are safe. */
+  const saved = useRef({ id: '', name: '' })
   const id = useId()
   const isBusy = stage === 'saving' || stage === 'retrying'
   const isSaved = stage === 'waiting' || stage === 'retrying'
+  const isGone = problem === 'removed'
+  const isFirst = isNew || isGone
 
   function done(outcome: CrewOutcome) {
     if (outcome === 'waiting') return setStage('waiting')
-    const title = translateLive(isNew ? 'crew.created' : 'crew.saved', { name: savedName.current })
+    const title = translateLive(isFirst ? 'crew.created' : 'crew.saved', { name: saved.current.name })
     toasts.add({ title })
     onClose()
   }
@@ -54,33 +62,23 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
     const view = host.getState()
     const child = toPermissionPosture(form.childPosture)
     const posture = toPermissionPosture(form.permissionPosture)
-    if (isNew && !account.current.accountAgentId) account.current = await selfInAccount(form)
-    const one = { ...form, ...account.current, childPosture: posture && child ? clampPosture(posture, child) : child }
-    const outcome = await saveSpecialist(view, one, isNew ? null : identity)
-    if (outcome === 'removed' || outcome === 'conflict' || outcome === 'failed') {
+    const one = { ...form, childPosture: posture && child ? clampPosture(posture, child) : child }
+    const outcome = isFirst
+      ? await saveSpecialist(view, await withAccountSelf(view, isGone ? { ...wordsOf(one), id: anew } : one), null)
+      : await saveSpecialist(view, one, identity)
+    if (outcome !== 'done' && outcome !== 'waiting') {
       setStage('writing')
       return setProblem(outcome)
     }
-    savedName.current = form.name.trim()
+    saved.current = { id: isGone ? anew : form.id, name: form.name.trim() }
     finish()
     done(outcome)
-  }
-
-  async function selfInAccount({ name, purpose, instructions, color, model }: VuzezIdentity) {
-    const { api, state } = host.getState()
-    const person = personIn(state)
-    const fields = { name: name.trim(), about: purpose.trim(), instructions, color, model }
-    const agent = person === null ? null : await createAccountAgent(api, fields, person)
-    if (!agent) return {}
-    const home = agent.homeConversationId
-    const seat = home ? { homeThreadId: home, accountHomeConversationId: home } : {}
-    return { accountAgentId: agent.id, revision: agent.revision, ...seat }
   }
 
   async function retry() {
     setStage('retrying')
     const { api, state } = host.getState()
-    done(await bringOver(api, personIn(state), identity.id))
+    done(await bringOver(api, personIn(state), saved.current.id))
   }
 
   function submit(event: FormEvent) {
@@ -93,7 +91,7 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
     onClose()
   }
 
-  const canSave = form.name.trim() !== '' && (isNew || isChanged) && problem !== 'conflict'
+  const canSave = form.name.trim() !== '' && (isFirst || isChanged) && problem !== 'conflict'
   function goOn() {
     setStage('writing')
     name.current?.focus()
@@ -107,7 +105,7 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
           {translate('action.cancel')}
         </Button>
         <Button variant="primary" type="submit" form={id} loading={isBusy} disabled={!canSave}>
-          {translate(isNew ? 'crew.create' : 'your_vuzez.name.save')}
+          {translate(isFirst ? 'crew.create' : 'your_vuzez.name.save')}
         </Button>
       </Fragment>
     ),
@@ -136,11 +134,17 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
     ),
   }
 
+  if (!isReady) return null
   return (
     <ModalDialog
       open
       wide={isSaved ? undefined : 'columns'}
-      onOpenChange={(open) => open || isBusy || onClose()}
+      onOpenChange={(open) => {
+        if (open || isBusy) return
+        // It couldn't be opened again.
+        if (isGone && stage === 'writing') setStage('asking')
+        else onClose()
+      }}
       initialFocus={name}
       title={translate(isNew ? 'customize.ossels.new' : 'crew.edit')}
       closeLabel={translate('action.close')}
@@ -150,13 +154,9 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
         <Notice tone="warning">{translate('crew.engine_unconfirmed')}</Notice>
       ) : (
         <form id={id} className={styles.form} aria-busy={isBusy || undefined} inert={isBusy} onSubmit={submit}>
-          <WhoItIs form={form} onColor={(color) => pick({ color })} />
-          <HowItWorks {...{ form, isNew, write, pick }} nameRef={name}>
-            {problem && (
-              <Notice tone="error">
-                {translate(problem === 'conflict' ? 'crew.edit_conflict' : 'crew.save_failed')}
-              </Notice>
-            )}
+          <WhoItIs form={form} onColor={(color) => change({ color })} />
+          <HowItWorks {...{ form, isNew, change, others }} nameRef={name}>
+            {problem && <Notice tone="error">{translate(problems[problem])}</Notice>}
           </HowItWorks>
         </form>
       )}

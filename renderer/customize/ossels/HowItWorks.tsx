@@ -9,6 +9,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Select, type SelectProps } from '#renderer/kit/pickers/select/Select.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { clampPosture, PERMISSION_POSTURES, toPermissionPosture } from '#renderer/vuzez/crew/postures.ts'
@@ -19,17 +20,17 @@ import styles from './editor.module.css'
 import { CREW_PRESETS, presetText } from './presets.ts'
 import type { useSpecialistForm } from './useSpecialistForm.ts'
 
-interface HowItWorksProps extends Pick<ReturnType<typeof useSpecialistForm>, 'write' | 'pick'> {
+interface HowItWorksProps extends Pick<ReturnType<typeof useSpecialistForm>, 'change' | 'others'> {
   form: VuzezIdentity
   isNew: boolean
   nameRef: Ref<HTMLInputElement>
   children?: ReactNode
 }
 
-export function HowItWorks({ form, isNew, nameRef, write, pick, children }: HowItWorksProps): ReactNode {
+export function HowItWorks({ form, isNew, nameRef, change, others, children }: HowItWorksProps): ReactNode {
   return (
     <div className={styles.works}>
-      {isNew && <Examples {...{ form, write, pick }} />}
+      {isNew && <Examples {...{ form, change }} />}
       <TextField
         ref={nameRef}
         required
@@ -37,52 +38,58 @@ export function HowItWorks({ form, isNew, nameRef, write, pick, children }: HowI
         label={translate('crew.name')}
         description={translate('crew.name_hint')}
         value={form.name}
-        onValueChange={write.name}
+        onValueChange={(name) => change({ name })}
       />
+      <Other text={others.name} />
       <TextField
         maxLength={IDENTITY_LIMITS.purpose}
         label={translate('crew.purpose')}
         description={translate('crew.purpose_hint')}
         value={form.purpose}
-        onValueChange={write.purpose}
+        onValueChange={(purpose) => change({ purpose })}
       />
+      <Other text={others.purpose} />
       <TextArea
         rows={6}
         maxLength={IDENTITY_LIMITS.instructions}
         label={translate('vuzez.instructions_label')}
         description={translate('vuzez.instructions_hint')}
         value={form.instructions ?? ''}
-        onValueChange={write.instructions}
+        onValueChange={(instructions) => change({ instructions })}
         data-vuzez-instructions-input=""
       />
+      <Other text={others.instructions} />
       <div className={styles.choices}>
-        <BrainChoice {...{ form, pick }} />
-        <PostureChoice {...{ form, pick }} />
+        <BrainChoice {...{ form, change }} />
+        <PostureChoice {...{ form, change }} />
       </div>
       {children}
     </div>
   )
 }
 
-type Part = Pick<HowItWorksProps, 'form' | 'pick'>
+/** What is saved by now in place of that which the person has begun to change. */
+const Other = ({ text }: { text: string | undefined }) =>
+  text !== undefined && (
+    <Notice tone="warning" title={translate('crew.edit_other')}>
+      <div className={styles.other}>{text}</div>
+    </Notice>
+  )
 
-function Examples({ form, write, pick }: Part & Pick<HowItWorksProps, 'write'>) {
+type Part = Pick<HowItWorksProps, 'form' | 'change'>
+
+function Examples({ form, change }: Part) {
   return (
     <fieldset className={styles.examples} aria-label={translate('crew.presets.title')} data-vuzez-presets="">
       {CREW_PRESETS.map(({ key, color, permissionPosture, instructions }) => {
         const name = translate(presetText(key, 'name'))
-        function begin() {
-          write.name(name)
-          write.purpose(translate(presetText(key, 'purpose')))
-          write.instructions(instructions)
-          pick({ color, permissionPosture })
-        }
+        const purpose = translate(presetText(key, 'purpose'))
         return (
           <Chip
             key={key}
             icon={<VuzezMark size={16} color={color} />}
             aria-pressed={form.instructions === instructions}
-            onClick={begin}
+            onClick={() => change({ name, purpose, color, instructions, permissionPosture })}
             data-vuzez-preset={key}
           >
             {name}
@@ -105,7 +112,7 @@ function Choice({ label, ...select }: SelectProps) {
   )
 }
 
-function BrainChoice({ form, pick }: Part) {
+function BrainChoice({ form, change }: Part) {
   const offered = useCrewBrainOptions()
   const own = crewBrainValue(form)
   const isOffered = own === '' || offered.some(({ value }) => value === own)
@@ -116,7 +123,7 @@ function BrainChoice({ form, pick }: Part) {
   function choose(value: string) {
     const chosen = options.find((option) => option.value === value)
     const { model = null, providerId = null, externalAgentId = null } = chosen ?? {}
-    pick({ model, providerId, externalAgentId })
+    change({ model, providerId, externalAgentId })
   }
   return (
     <>
@@ -127,18 +134,18 @@ function BrainChoice({ form, pick }: Part) {
         onValueChange={choose}
         data-vuzez-brain-select=""
       />
-      {agent && <AgentModelChoice {...{ agent, model, pick }} />}
+      {agent && <AgentModelChoice {...{ agent, model, change }} />}
     </>
   )
 }
 
-interface AgentModelChoiceProps extends Pick<Part, 'pick'> {
+interface AgentModelChoiceProps extends Pick<Part, 'change'> {
   agent: string
   model: string | null
 }
 
 /** Some agents offer several models. */
-function AgentModelChoice({ agent, model, pick }: AgentModelChoiceProps) {
+function AgentModelChoice({ agent, model, change }: AgentModelChoiceProps) {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const [asked, setAsked] = useState<{ agent: string; offer: AgentChoices | null } | null>(null)
@@ -167,17 +174,17 @@ function AgentModelChoice({ agent, model, pick }: AgentModelChoiceProps) {
         ...(isOffered ? [] : [{ value: model, label: model }]),
         ...choices,
       ]}
-      onValueChange={(value) => pick({ model: value === DEFAULT_CHOICE ? null : value })}
+      onValueChange={(value) => change({ model: value === DEFAULT_CHOICE ? null : value })}
       data-vuzez-agent-model=""
     />
   )
 }
 
-function PostureChoice({ form, pick }: Part) {
+function PostureChoice({ form, change }: Part) {
   function choose(value: string) {
     const permissionPosture = toPermissionPosture(value)
     const child = toPermissionPosture(form.childPosture)
-    pick({ permissionPosture, ...(child && { childPosture: clampPosture(permissionPosture, child) }) })
+    change({ permissionPosture, ...(child && { childPosture: clampPosture(permissionPosture, child) }) })
   }
   return (
     <Choice

@@ -7,7 +7,7 @@ import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/customize/place/register.ts'
 import '#renderer/vuzez/crew/register.ts'
-import { patchVuzezIdentity } from '#renderer/vuzez/crew/registry.ts'
+import { patchVuzezIdentity, removeVuzezIdentity } from '#renderer/vuzez/crew/registry.ts'
 import { OsselsPage } from './OsselsPage.tsx'
 
 type Kept = Record<string, unknown> & { id: string }
@@ -80,17 +80,37 @@ test('what the Engine hasn’t confirmed is saved here, and tried again', async 
 })
 
 test('somebody else’s change isn’t written over, and no word is lost for it', async () => {
-  open('twice')
+  const { kept } = open('twice')
   await edit('twice')
   await userEvent.fill(field('Instructions'), 'Mine')
-  updateCrew(crewKey(null, '/work'), (crew) => patchVuzezIdentity(crew, 'twice', { name: 'Theirs' }))
+  const theirs = { name: 'Theirs', instructions: 'Be brief.' }
+  updateCrew(crewKey(null, '/work'), (crew) => patchVuzezIdentity(crew, 'twice', theirs))
   await button('Save').click()
   await expect.element(page.getByText(/changed elsewhere/)).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
   await userEvent.keyboard('{Escape}')
   await edit('Theirs')
   await expect.element(field('Instructions')).toHaveValue('Mine')
-  await expect.element(button('Save')).toBeEnabled()
+  await expect.element(page.getByText('Be brief.')).toBeVisible()
+  await button('Save').click()
+  await expect.element(page.getByText('Theirs was updated')).toBeVisible()
+  expect(kept.get('twice')).toMatchObject({ name: 'Theirs', soul: 'Mine' })
+})
+
+test('what was written about one that is removed meanwhile can become another', async () => {
+  const { kept } = open('doomed')
+  await edit('doomed')
+  await userEvent.fill(field('Name'), 'Phoenix')
+  updateCrew(crewKey(null, '/work'), (crew) => removeVuzezIdentity(crew, 'doomed'))
+  kept.clear()
+  await button('Save').click()
+  await expect.element(page.getByText(/was removed elsewhere/)).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await button('Keep editing').click()
+  await button('Create vuzez').click()
+  await expect.element(page.getByText('Phoenix was created')).toBeVisible()
+  expect([...kept.values()]).toMatchObject([{ name: 'Phoenix', soul: 'Be kind.' }])
+  expect(kept.has('doomed')).toBe(false)
 })
 
 test('whoever is led here to edit somebody begins there', async () => {

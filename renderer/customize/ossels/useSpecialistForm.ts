@@ -1,61 +1,77 @@
-import { read } from '#core/records/open.ts'
-import { z } from '#core/schema.ts'
+import { late, z } from '#core/schema.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
-import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
-import { PERMISSION_POSTURES } from '#renderer/vuzez/crew/postures.ts'
-import { VUZEZ_IDENTITY_COLORS } from '#renderer/vuzez/crew/registry.ts'
+import { createOwnEdits, useOwnEdit } from '#renderer/foundation/state/ownEdits.ts'
+import { isSameSpecialist } from '#renderer/vuzez/crew/registry.ts'
 
-const textOrNull = z.string().nullable()
+export const writtenFields = ['name', 'purpose', 'instructions'] as const
 
-/** What is picked, beside what is written. */
-const Picks = z
-  .object({
-    color: z.enum(VUZEZ_IDENTITY_COLORS),
-    model: textOrNull,
-    providerId: textOrNull,
-    externalAgentId: textOrNull,
-    permissionPosture: z.enum(PERMISSION_POSTURES).nullable(),
-    childPosture: z.enum(PERMISSION_POSTURES).nullable(),
-  })
-  .partial()
-type Picks = z.infer<typeof Picks>
+/** What can be changed. Choices that belong together are one. */
+const parts = [
+  ...writtenFields.map((field) => [field] as const),
+  ['color'],
+  ['model', 'providerId', 'externalAgentId'],
+  ['permissionPosture', 'childPosture'],
+] as const
+type Part = (typeof parts)[number]
+type Field = Part[number]
 
-function picksIn(text: string): Picks {
-  try {
-    return read(Picks, JSON.parse(text)) ?? {}
-  } catch {
-    return {}
-  }
-}
+const Fields = late(() => z.record(z.string(), z.string().nullable()))
+type Fields = z.infer<typeof Fields>
 
-/** What the person could have changed. */
-const wordsOf = (one: VuzezIdentity) =>
-  JSON.stringify([
-    ...[one.name, one.purpose, one.color, one.instructions ?? ''],
-    ...[one.model, one.providerId, one.externalAgentId, one.permissionPosture, one.childPosture].map(
-      (word) => word || null,
-    ),
-  ])
+const edits = createOwnEdits(
+  late(() =>
+    z.object({
+      /** Trying again makes no second one. */
+      id: z.string(),
+      now: Fields,
+      /** What stood there before. */
+      was: Fields,
+    }),
+  ),
+)
 
-/** Everything in it outlives the page, until it is saved or given up. New ones are one form, whatever their ids. */
+const isWritten = (part: Part) => (writtenFields as readonly Field[]).includes(part[0])
+const valuesOf = (part: Part, of: Partial<VuzezIdentity> | Fields): Fields =>
+  Object.fromEntries(part.map((field) => [field, (of as Fields)[field] || null]))
+const isSame = (part: Part, one: Partial<VuzezIdentity> | Fields, other: Partial<VuzezIdentity> | Fields) =>
+  JSON.stringify(valuesOf(part, one)) === JSON.stringify(valuesOf(part, other))
+
+/**
+ * Everything in it outlives the page, until it is saved or given up. New ones are one form, whatever their ids. Where
+ * something was changed elsewhere since it was begun, words stay, and `others` has those that are saved by now; a choice
+ * gives way.
+ */
 export function useSpecialistForm(identity: VuzezIdentity, isNew: boolean) {
-  const place = `specialist ${isNew ? 'new' : identity.id}`
-  const name = useKeptText(`${place} name`, identity.name)
-  const purpose = useKeptText(`${place} purpose`, identity.purpose)
-  const instructions = useKeptText(`${place} instructions`, identity.instructions ?? '')
-  const picks = useKeptText(`${place} picks`)
-  const form: VuzezIdentity = {
-    ...identity,
-    ...picksIn(picks.text),
-    name: name.text,
-    purpose: purpose.text,
-    instructions: instructions.text || identity.instructions ? instructions.text : undefined,
+  const { edit, write } = useOwnEdit(edits, `crew-form:${isNew ? 'new' : identity.id}:`)
+  const { now = {}, was = {}, id = identity.id } = edit ?? {}
+  const begun = parts.filter((part) => part[0] in now && (isWritten(part) || isSame(part, was, identity)))
+  const form: VuzezIdentity = { ...identity, id }
+  for (const part of begun) Object.assign(form, Object.fromEntries(part.map((field) => [field, now[field]])))
+
+  const isOvertaken = (field: (typeof writtenFields)[number]) =>
+    field in now && !isSame([field], was, identity) && !isSame([field], now, identity)
+
+  function change(next: Partial<VuzezIdentity>) {
+    const changed = { ...form, ...next }
+    const left = parts.filter(
+      (part) => (begun.includes(part) || part.some((field) => field in next)) && !isSame(part, changed, identity),
+    )
+    const before = left.flatMap((part) =>
+      Object.entries(valuesOf(part, isWritten(part) && part[0] in was ? was : identity)),
+    )
+    const after = left.flatMap((part) => part.map((field) => [field, changed[field] ?? null]))
+    write?.(left.length ? { id, now: Object.fromEntries(after), was: Object.fromEntries(before) } : null)
   }
+
   return {
+    /** It is known what was begun. */
+    isReady: write !== null,
     form,
-    isChanged: wordsOf(form) !== wordsOf(identity),
-    write: { name: name.write, purpose: purpose.write, instructions: instructions.write },
-    pick: (next: Picks) => picks.write(JSON.stringify({ ...picksIn(picks.text), ...next })),
-    finish: () => finishAll([name, purpose, instructions, picks]),
+    isChanged: !isSameSpecialist(form, identity),
+    others: Object.fromEntries(
+      writtenFields.filter(isOvertaken).map((field) => [field, identity[field] ?? '']),
+    ) as Partial<Record<(typeof writtenFields)[number], string>>,
+    change,
+    finish: () => write?.(null),
   }
 }

@@ -5,7 +5,7 @@ import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/
 import { crewKeyIn, readCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import './register.ts'
-import { introduce, removeSpecialist, saveSpecialist, syncCrew } from './sync.ts'
+import { introduce, removeSpecialist, saveSpecialist, syncCrew, withAccountSelf } from './sync.ts'
 
 beforeEach(() => localStorage.clear())
 
@@ -32,6 +32,10 @@ function createWorld({ agents }: { agents?: Kept[] } = {}) {
     const id = path.split('/').at(-1)!.split('?')[0]!
     if (target === 'platform') {
       if (!agents) return refusal(404)
+      if (path === '/api/agents' && method === 'POST') {
+        agents.push({ revision: 1, ...(body as object), id: `agt_${agents.length + 1}` })
+        return ok(agents.at(-1))
+      }
       if (path === '/api/agents') return ok({ agents })
       const agent = agents.find((one) => one.id === id)
       if (!agent) return refusal(404)
@@ -167,10 +171,15 @@ test('an account that has changed something else meanwhile takes the new text to
 })
 
 test('an account hears later what was done while nobody was signed in, and has one self of each', async () => {
-  const agents: Kept[] = ['agt_1', 'agt_2'].map((id) => ({ id, name: id, instructions: 'Old.', revision: 1 }))
+  const agents: Kept[] = []
   const { world, on, crewIn, sync } = createWorld({ agents })
-  await saveSpecialist(on('/here'), one('edited', { accountAgentId: 'agt_1' }), null)
-  await saveSpecialist(on('/here'), one('left', { accountAgentId: 'agt_2' }), null)
+  const edited = one('edited')
+  // The first try ended there, and the window went on.
+  await withAccountSelf(on('/here'), edited)
+  await sync('/here')
+  for (const it of [edited, one('left')]) {
+    await saveSpecialist(on('/here'), await withAccountSelf(on('/here'), it), null)
+  }
   await sync('/there')
   expect(crewIn('/there').map(({ id, accountAgentId }) => [id, accountAgentId])).toEqual([
     ['edited', 'agt_1'],

@@ -12,6 +12,7 @@ import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
 import {
   type AccountAgent,
+  createAccountAgent,
   deleteAccountAgent,
   listAccountAgents,
   readAccountAgent,
@@ -137,6 +138,24 @@ async function takeOver(
   }
 }
 
+/** Gives a new one another self in the account of whoever is signed in. Trying again makes no second one. */
+export async function withAccountSelf({ api, state }: HostView, identity: VuzezIdentity): Promise<VuzezIdentity> {
+  const person = personIn(state)
+  if (person === null) return identity
+  const { id, name, purpose, instructions, color, model } = identity
+  const made = await readSelf(id)
+  const fields = { name: name.trim(), about: purpose.trim(), instructions, color, model }
+  const agent =
+    made?.person === person
+      ? await readAccountAgent(api, made.id, person)
+      : await createAccountAgent(api, fields, person)
+  if (!agent) return identity
+  await noteSelf(id, { person, id: agent.id })
+  const home = agent.homeConversationId
+  const seat = home ? { homeThreadId: home, accountHomeConversationId: home } : {}
+  return { ...identity, accountAgentId: agent.id, revision: agent.revision, ...seat }
+}
+
 /** `conflict`: it was changed elsewhere since it was read. `removed`: it isn't there any more. */
 export type SaveOutcome = CrewOutcome | 'failed' | 'conflict' | 'removed'
 
@@ -155,7 +174,7 @@ export async function saveSpecialist(
   identity: VuzezIdentity,
   before: VuzezIdentity | null,
 ): Promise<SaveOutcome> {
-  const { id, accountAgentId } = identity
+  const { id } = identity
   const key = crewKeyIn(state)
   const person = personIn(state)
   const { crew, error } = readCrew(key)
@@ -169,7 +188,6 @@ export async function saveSpecialist(
   } catch {}
   if (!checked) return 'failed'
 
-  if (!before && accountAgentId && person !== null) await noteSelf(id, { person, id: accountAgentId })
   // What was emptied has to be said: what is missing would stay.
   const { instructions, model, providerId, externalAgentId, permissionPosture, childPosture } = identity
   const emptied = { instructions, model, providerId, externalAgentId, permissionPosture, childPosture }
