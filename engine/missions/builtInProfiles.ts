@@ -1,7 +1,7 @@
 /** Ways of working that come with the program, each as its file would be. */
 export const builtInProfiles: readonly string[] = [
-  `id = "scout"
-display_name = "Scout"
+  `id = "explorer"
+display_name = "Explorer"
 description = "Finds out how something works here, and changes nothing"
 base_role = "explore"
 

@@ -83,7 +83,7 @@ it('saves what was seen, and deletes only what lies in the folder', async () => 
   for (const text of ['id = "another"', 'a = = b']) expect((await save(text, saved.body.revision)).status).toBe(422)
   expect(readFileSync(file, 'utf8')).toBe('model = "large"')
 
-  expect((await ask('PUT', 'scout', { text: '' })).status).toBe(403)
+  expect((await ask('PUT', 'explorer', { text: '' })).status).toBe(403)
   expect([(await ask('DELETE', 'mine')).status, (await ask('DELETE', 'scribe')).status]).toEqual([403, 200])
   expect(existsSync(file)).toBe(false)
   expect((await ask('GET', 'scribe')).status).toBe(404)

@@ -30,6 +30,14 @@ export const customizePages: readonly CustomizePageLine[] = [
     ),
   },
   {
+    id: 'profiles',
+    title: 'customize.profiles',
+    component: lazyPart(
+      async () => (await import('#renderer/customize/profiles/ProfilesPage.tsx')).ProfilesPage,
+      PageSkeleton,
+    ),
+  },
+  {
     id: 'plugins',
     title: 'customize.plugins',
     component: lazyPart(

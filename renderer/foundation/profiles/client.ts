@@ -64,9 +64,13 @@ export async function saveAgentProfileDocument(
 
 export async function deleteAgentProfileDocument(
   api: EngineHost,
+  folder: string | null,
   id: string,
 ): Promise<'deleted' | 'unavailable' | 'failed'> {
-  const { kind, answer } = await ask(api, 'DELETE /v1/fleet/profiles/{id}/document', { params: { id } })
+  const { kind, answer } = await ask(api, 'DELETE /v1/fleet/profiles/{id}/document', {
+    params: { id },
+    expectedWorkspace: folder,
+  })
   if (!answer || [404, 405, 501].includes(answer.status)) return 'unavailable'
   return kind === 'done' ? 'deleted' : 'failed'
 }
