@@ -29,7 +29,7 @@ const failureText = (failure: ReadFailure) =>
 
 const originOf = ({ origin }: AgentProfileDocument) => {
   const group = agentProfileGroupOf(origin)
-  return group ? translate(`customize.profiles.${group}`) : origin
+  return group ? translate(`customize.profiles.${group}`) : translate('customize.profile.source', { origin })
 }
 
 interface ProfileSheetProps {
@@ -127,10 +127,7 @@ export function ProfileSheet({ profile, onClose }: ProfileSheetProps): ReactNode
       <DetailHead
         name={name}
         description={description}
-        facts={[
-          document && translate('customize.profile.source', { origin: originOf(document) }),
-          <code key="path">{path}</code>,
-        ]}
+        facts={[document && originOf(document), <code key="path">{path}</code>]}
       />
       {document?.kind === 'fleet' && (
         <p className={styles.remark}>{translate('customize.profile.fleet_file', { name })}</p>

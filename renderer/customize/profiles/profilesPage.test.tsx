@@ -94,7 +94,9 @@ test('a change is looked at before it is saved, over what others have saved mean
   const text = page.getByRole('textbox', { name: '/work/.ridavuz/agents/scribe.toml' })
   await userEvent.fill(text, 'id = "scribe"\nmodel = "large"\nloadout = "all"')
   await button('Review changes').click()
-  await expect.poll(() => document.querySelector('[data-profile-review]')?.textContent).toContain('large')
+  // Also what goes.
+  const shown = () => document.querySelector('[data-profile-review]')?.textContent
+  await expect.poll(shown).toMatch(/model = "small".*model = "large"/)
   engine.revision = 7
   await button('Save').click()
   await expect.element(button('Save')).toBeDisabled()
