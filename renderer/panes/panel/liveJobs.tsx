@@ -42,14 +42,13 @@ export function LiveJobsProvider({ isSeen, children }: { isSeen: boolean; childr
   if (last.current.thread !== thread) last.current = { thread, jobs: [] }
 
   const isBusy = key?.running || last.current.jobs.some(isJobLive)
-  const { data, status } = usePolledEngineResource(
+  const { data } = usePolledEngineResource(
     'GET /v1/threads/{id}/jobs',
     isSeen && thread !== null ? { params: { id: thread } } : null,
     { view: jobsOf, seq: refreshes * 2 + (key?.running ? 1 : 0), poll: isBusy ? BUSY_MS : RESTING_MS },
   )
   const told = useMemo(() => data && backgroundJobs(data), [data])
-  // Another pace begins anew, with nothing: until somebody can say, the last answer holds.
-  const jobs = told ?? (status === 404 ? none : last.current.jobs)
+  const jobs = told ?? none
   last.current = { thread, jobs }
   const live = useMemo(() => ({ jobs, at: Date.now(), refresh: () => setRefreshes((count) => count + 1) }), [jobs])
   return <LiveJobsContext value={live}>{children}</LiveJobsContext>

@@ -65,10 +65,11 @@ export function usePolledEngineResource<
       const { view } = now.current
       return body && view ? view(body) : (body as Data | null)
     }
-    return createPolledReader(ask, parse, { poll, gap })
-  }, [api, owner, folder, name, path, poll, gap, send])
+    return createPolledReader(ask, parse, { gap })
+  }, [api, owner, folder, name, path, gap, send])
 
   useEffect(() => reader?.start(), [reader])
+  useEffect(() => reader?.setPoll(poll), [reader, poll])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again
   useEffect(() => reader?.ask(), [reader, seq])
   return useSyncExternalStore(reader?.store.subscribe ?? never, () => reader?.store.getState() ?? nothing)
@@ -80,9 +81,10 @@ const never = () => () => {}
 export function createPolledReader<Data>(
   read: () => Promise<RequestResult | null>,
   parse: (body: unknown) => Data | null,
-  { poll, gap, clock = systemClock }: { poll: number | null; gap: number; clock?: Clock },
+  { poll = null, gap, clock = systemClock }: { poll?: number | null; gap: number; clock?: Clock },
 ) {
   const store = createStore<Polled<Data>>(() => nothing)
+  let pace = poll
   let isRunning = false
   let isReading = false
   let isWanted = false
@@ -119,8 +121,8 @@ export function createPolledReader<Data>(
   }
 
   function tick() {
-    if (poll === null) return
-    cancelPoll = clock.after(poll, () => {
+    if (pace === null) return
+    cancelPoll = clock.after(pace, () => {
       if (!document.hidden) ask()
       tick()
     })
@@ -129,6 +131,12 @@ export function createPolledReader<Data>(
   return {
     store,
     ask,
+    setPoll(next: number | null) {
+      if (next === pace) return
+      pace = next
+      cancelPoll()
+      if (isRunning) tick()
+    },
     start(): Off {
       isRunning = true
       addEventListener('focus', ask)
