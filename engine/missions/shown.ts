@@ -1,9 +1,11 @@
 /** Missions as routes tell them. */
 import type { FleetMembership, FleetReceipt, FleetRun, FleetWorker } from '#core/engine/fleet.ts'
+import type { ItemRecord } from '#engine/records.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
+import { type Ask, openAsks } from '#engine/threads/asks.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import { type Attempt, lastAttempt, type Mission, type Task } from './kept.ts'
-import { needsPerson } from './tell.ts'
 
 export function showMission(mission: Mission): FleetRun {
   const { tasks, workflow, status, thread } = mission
@@ -53,11 +55,13 @@ const endings = { completed: 'completed', failed: 'failed', cancelled: 'offline'
 
 export function showWorker(sql: Sql, mission: Mission, task: Task, attempt: Attempt): FleetWorker {
   const { id, outcome, report, error = null } = attempt
-  const waits = !outcome && needsPerson(sql, task.thread)
-  const steps = sql.get<{ count: number }>(
-    "select count(*) as count from items where turn = ? and kind in ('tool_call', 'file_change', 'command_execution')",
+  const ask = outcome ? undefined : openAsks(sql, task.thread ?? '')[0]
+  // Beside max(n), the other columns are those of that row.
+  const steps = sql.get<{ count: number; json: string | null }>(
+    "select count(*) as count, max(n), json from items where turn = ? and kind in ('tool_call', 'file_change', 'command_execution')",
     attempt.turn,
   )
+  const latest = !outcome && steps?.json ? readKept<Partial<ItemRecord>>(steps.json)?.summary : null
   return {
     ...{ worker_id: id, run_id: mission.id, task_id: task.id, objective: task.objective, role: task.role },
     ...{
@@ -67,19 +71,23 @@ export function showWorker(sql: Sql, mission: Mission, task: Task, attempt: Atte
       external_agent_transport: null,
     },
     ...{ latest_heartbeat_at: attempt.ended_at ?? null, latest_event: null, artifacts: [], last_error: error },
-    alert_state: waits ? 'Waits for you' : null,
+    alert_state: ask ? { kind: ask.kind, id: ask.record.id, message: wordsOf(ask) } : null,
     runtime_state: {
-      ...{ agent_status: outcome ?? (waits ? 'waiting_for_user' : 'running'), latest_message: null, error },
-      ...{ result_summary: report?.summary ?? null, steps_taken: steps?.count ?? 0, has_session: true },
+      ...{ agent_status: outcome ?? (ask ? 'waiting_for_user' : 'running'), error },
+      ...{ latest_message: latest || null, result_summary: report?.summary ?? null },
+      ...{ steps_taken: steps?.count ?? 0, has_session: true },
     },
   }
 }
+
+const wordsOf = (ask: Ask) =>
+  ask.kind === 'approval' ? ask.record.summary : (ask.record.request.questions[0]?.question ?? '')
 
 /** One for each attempt that has ended. */
 export const showReceipts = (sql: Sql, mission: Mission): FleetReceipt[] =>
   mission.tasks.flatMap((task) =>
     task.attempts.flatMap((attempt) => {
-      const { outcome, check, ended_at: endedAt } = attempt
+      const { outcome, check, report, error, ended_at: endedAt } = attempt
       if (!outcome || !endedAt) return []
       const turn = loadTurn(sql, task.thread ?? '', attempt.turn)
       const { effective_provider: provider, effective_model: model } = turn ?? {}
@@ -87,7 +95,7 @@ export const showReceipts = (sql: Sql, mission: Mission): FleetReceipt[] =>
       return [
         {
           ...{ run_id: mission.id, task_id: task.id, worker_id: attempt.id, attempt: attempt.number, result },
-          ...{ terminal_seq: null, completed_at: endedAt, failure_kind: null },
+          ...{ terminal_seq: null, completed_at: endedAt, failure_kind: null, summary: report?.summary ?? error },
           failure_class: outcome === 'failed' ? (check && !check.passed ? 'verifier' : 'task') : null,
           retry_eligible: outcome !== 'completed',
           resolved_route: provider && model ? routeOf(provider, model) : null,

@@ -106,7 +106,7 @@ export const FleetWorker = record(() => ({
   ),
   artifacts: listOf(FleetArtifact),
   last_error: wordsOrNull,
-  /** Words, or a record of them: it waits for the person, say. */
+  /** What it waits for: words, or a record with `kind` ("question" or "approval"), its `id` and `message`. */
   alert_state: anything,
   runtime_state: orNull(
     record(() => ({
@@ -128,6 +128,8 @@ export const FleetReceipt = record(() => ({
   completed_at: wordsOrNull,
   /** 'pass' only where a check ran after the last change and found nothing wrong; 'skip' where none ran. */
   result: orElse(words, 'unknown'),
+  /** What the worker has said of it. */
+  summary: wordsOrNone,
   failure_kind: wordsOrNull,
   failure_class: wordsOrNull,
   retry_eligible: flagOrFalse,
