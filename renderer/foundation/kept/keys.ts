@@ -84,6 +84,10 @@ export const choices = {
   'fleet-models.*': { live: true },
   'routines.hidden': { live: true },
 
+  // Work that several agents do
+  'fleet.team.*': {},
+  'work-coordinator': {},
+
   // Writing, and the right side
   'send-key': { live: true },
   'mid-turn-enter': { live: true },

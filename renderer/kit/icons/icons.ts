@@ -121,6 +121,7 @@ import {
   SlidersHorizontal,
   Smartphone,
   Sparkles,
+  Square,
   SquareChevronRight,
   SquareKanban,
   SquareMousePointer,
@@ -270,6 +271,7 @@ export const SkillIcon = /* @__PURE__ */ icon(Sparkles)
 export const SlashIcon = /* @__PURE__ */ icon(SquareSlash)
 export const SmartphoneIcon = /* @__PURE__ */ icon(Smartphone)
 export const SortIcon = /* @__PURE__ */ icon(ArrowDownUp)
+export const StopIcon = /* @__PURE__ */ icon(Square)
 export const SuccessIcon = /* @__PURE__ */ icon(CircleCheck)
 export const SunIcon = /* @__PURE__ */ icon(Sun)
 export const TabletIcon = /* @__PURE__ */ icon(Tablet)

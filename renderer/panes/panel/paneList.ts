@@ -55,9 +55,16 @@ export const isLargeDetail = (detail: WorkPaneDetail | null): detail is 'editor'
 export const isForeignDetail = (detail: WorkPaneDetail | null): detail is 'mcp-app' | 'plugin' =>
   detail === 'mcp-app' || detail === 'plugin'
 
-export function offeredPanes(layout: InterfaceLayout, hasSimulators: boolean) {
+export interface PanelFacts {
+  hasSimulators: boolean
+  /** The open conversation is one of this computer. */
+  isSession: boolean
+}
+
+export function offeredPanes(layout: InterfaceLayout, { hasSimulators, isSession }: PanelFacts) {
   function canShow(pane: Pane) {
     if (pane === 'editor') return HOST_CAN.files && layoutAllows('editor', layout)
+    if (pane === 'fleet') return isSession
     return pane !== 'simulator' || hasSimulators
   }
   const isOffered = (pane: Pane) => canShow(pane) && isPaneAvailable(pane, layout)

@@ -2,7 +2,7 @@
 import type { ComponentType } from 'react'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import type { Pane, PaneProps } from './pane.ts'
-import { PinnedApp, PluginPanelView } from './slots.ts'
+import { FleetPane, PinnedApp, PluginPanelView } from './slots.ts'
 
 type Fetch = () => Promise<{ default: ComponentType<PaneProps> }>
 
@@ -19,9 +19,17 @@ export const panes: Partial<Record<Pane, Fetch>> = {
   context: () => import('#renderer/panes/overview/details/WorkPaneContextSection.tsx'),
   cost: () => import('#renderer/panes/overview/details/WorkPaneCostSection.tsx'),
   artifacts: () => import('#renderer/panes/artifacts/ConversationArtifactsPane.tsx'),
+  fleet: async () => ({ default: FleetPane }),
 }
 
-export const hasPane = (pane: string): boolean =>
-  Object.hasOwn(panes, pane) ||
-  (pane === 'mcp-app' && isFilled(PinnedApp)) ||
-  (pane === 'plugin' && isFilled(PluginPanelView))
+/** These are there only with what others put into them. */
+const filled: Partial<Record<string, object>> = {
+  'mcp-app': PinnedApp,
+  plugin: PluginPanelView,
+  fleet: FleetPane,
+}
+
+export function hasPane(pane: string): boolean {
+  const slot = filled[pane]
+  return slot ? isFilled(slot) : Object.hasOwn(panes, pane)
+}

@@ -4,7 +4,7 @@ import { useInterfaceLayout } from '#renderer/foundation/page/host.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import { useHasSimulators } from '#renderer/panes/simulator/found.ts'
-import { useShownPane } from '#renderer/shell/frame/rightPanel.tsx'
+import { useSessionThread, useShownPane } from '#renderer/shell/frame/rightPanel.tsx'
 import type { WorkPaneAppFrame, WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
 import { isForeignDetail, isLargeDetail, offeredPanes } from './paneList.ts'
 import type { Pane } from './pane.ts'
@@ -31,7 +31,8 @@ export function usePanelView(): PanelView {
   const { pane: tab, detail, app, wide } = useShownPane()
   const layout = useInterfaceLayout()
   const hasSimulators = useHasSimulators()
-  const offered = useMemo(() => offeredPanes(layout, hasSimulators), [layout, hasSimulators])
+  const isSession = useSessionThread() !== null
+  const offered = useMemo(() => offeredPanes(layout, { hasSimulators, isSession }), [layout, hasSimulators, isSession])
   const [wished, setWished] = usePref('workpane.split', isText, 'off')
 
   const primary = detail === null ? tab : isLargeDetail(detail) ? detail : null

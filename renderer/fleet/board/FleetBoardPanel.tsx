@@ -1,0 +1,67 @@
+/** Missions from one window: who works on what, what they write to each other, and what has happened. */
+import { type ReactNode, useState } from 'react'
+import { useTextDirection } from '#renderer/foundation/page/direction.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { ActivityTab } from '#renderer/fleet/activity/ActivityTab.tsx'
+import { MailTab } from '#renderer/fleet/mail/MailTab.tsx'
+import { TabsList, TabsPanel, TabsRoot, TabsTab } from '#renderer/kit/layout/tabs/Tabs.tsx'
+import type { TextKey } from '#renderer/locales/en/index.ts'
+import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
+import { CompactContext } from './BoardPage.tsx'
+import styles from './board.module.css'
+import { Overview } from './Overview.tsx'
+import type { FleetBoardProps, FleetBoardTab } from './types.ts'
+import { useBoardRuns } from './useBoardRuns.ts'
+
+const tabs = {
+  overview: 'overview.title',
+  mail: 'fleet.board.tab_mail',
+  activity: 'fleet.board.tab_activity',
+} as const satisfies Record<FleetBoardTab, TextKey>
+
+export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
+  const { fleetRuns, compact = false, refreshSeq = 0, defaultTab = 'overview', onRefresh } = props
+  useLocale()
+  const [tab, setTab] = useState<FleetBoardTab>(defaultTab)
+  const [refreshes, setRefreshes] = useState(0)
+  const runs = useBoardRuns(fleetRuns)
+  const seq = refreshSeq + refreshes
+  const shared = { ...props, runs, seq }
+
+  function refreshAll() {
+    setRefreshes((count) => count + 1)
+    onRefresh?.()
+  }
+  const panels: Record<FleetBoardTab, ReactNode> = {
+    overview: <Overview {...shared} onRefreshAll={refreshAll} />,
+    mail: <MailTab {...shared} />,
+    activity: <ActivityTab run={runs.selected?.id ?? null} />,
+  }
+  return (
+    <CompactContext value={compact}>
+      <TabsRoot
+        dir={useTextDirection()}
+        value={tab}
+        onValueChange={(next) => next && setTab(next as FleetBoardTab)}
+        className={styles.board}
+        data-fleet-board=""
+        data-compact={compact ? '' : undefined}
+        data-fleet-active-tab={tab}
+      >
+        <TabsList aria-label={translate('fleet.board.label')} className={styles.tabs}>
+          {(Object.keys(tabs) as FleetBoardTab[]).map((name) => (
+            <TabsTab key={name} value={name} data-ring="inside" data-fleet-tab={name}>
+              {translate(tabs[name])}
+            </TabsTab>
+          ))}
+        </TabsList>
+        {(Object.keys(tabs) as FleetBoardTab[]).map((name) => (
+          <TabsPanel key={name} value={name} keepMounted className={styles.panel} data-fleet-panel={name}>
+            <RestingPane visible={tab === name}>{panels[name]}</RestingPane>
+          </TabsPanel>
+        ))}
+      </TabsRoot>
+    </CompactContext>
+  )
+}

@@ -1,0 +1,37 @@
+/** How missions, workers and receipts are called, and by which mark one knows them. */
+import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+
+/** "resting" is a quiet ring: nothing happens there. */
+export type BoardMark = 'running' | 'ready' | 'needs-you' | 'blocked' | 'resting'
+
+const marks =
+  (table: Readonly<Record<string, BoardMark>>) =>
+  (status: string): BoardMark =>
+    Object.hasOwn(table, status) ? table[status]! : 'resting'
+
+export const runStateMark = marks({
+  ...{ running: 'running', completed: 'ready', ready: 'ready', failed: 'blocked', paused: 'needs-you' },
+})
+
+export const workerStateMark = marks({
+  ...{ busy: 'running', running: 'running', online: 'ready', completed: 'ready' },
+  ...{ unhealthy: 'blocked', failed: 'blocked', draining: 'needs-you' },
+})
+
+export const receiptStateMark = marks({
+  ...{ pass: 'ready', partial: 'needs-you', fail: 'blocked', timeout: 'blocked' },
+})
+
+/** A word that only some statuses have; the others are shown as they came. */
+export const knownWordOr = (key: string, otherwise: string): string =>
+  hasTranslation(key) ? translate(key) : otherwise
+
+export const runWord = (status: string): string => knownWordOr(`fleet.run.${status}`, status)
+export const workerWord = (status: string): string =>
+  knownWordOr(`fleet.worker.${status}`, knownWordOr(`fleet.run.${status}`, status))
+export const resultWord = (result: string): string =>
+  result === 'fail' ? translate('fleet.run.failed') : knownWordOr(`fleet.result.${result}`, result)
+
+/** The parts that there are, in one line. */
+export const inLine = (...parts: (string | number | null | undefined | false)[]): string =>
+  parts.filter((part) => part || part === 0).join(' · ')

@@ -1,0 +1,11 @@
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import { FleetPane } from '#renderer/panes/panel/slots.ts'
+import { addActions } from '#renderer/shell/actions/registry.ts'
+import { fleetActions } from './actions.ts'
+
+addActions(fleetActions)
+fill(
+  FleetPane,
+  lazyPart(async () => (await import('./board/FleetPane.tsx')).FleetPane),
+)
