@@ -47,6 +47,15 @@ export const factsAbout = (sql: Sql, project: string | null): Fact[] =>
 export const loadFact = (sql: Sql, id: string): Fact | null =>
   sql.all<Row>(`select ${columns} from facts where id = ?`, id).flatMap(read)[0] ?? null
 
+/** These, and what they are there to take the place of. */
+export function factsWith(sql: Sql, ids: readonly string[]): Fact[] {
+  const load = (id: string | null) => (id === null ? null : loadFact(sql, id)) ?? []
+  return ids
+    .flatMap(load)
+    .flatMap((fact) => [fact, ...[load(fact.replaces)].flat()])
+    .filter(({ status }) => status !== 'forgotten')
+}
+
 /** Whether this very request was done before. */
 export const isDone = (sql: Sql, key: string) => sql.get('select 1 from facts where key = ?', key) !== undefined
 

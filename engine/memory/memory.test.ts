@@ -48,8 +48,8 @@ function engineOn(folder: string) {
 
   return {
     ask,
-    lens: async () => {
-      const { body } = await ask<{ entries: { memory: MemoryRecord }[] }>('/v1/memory/lens')
+    lens: async (query = '') => {
+      const { body } = await ask<{ entries: { memory: MemoryRecord }[] }>('/v1/memory/lens', { query })
       return body!.entries.map(({ memory }) => memory)
     },
     act: async (command: MemoryCommand) => (await ask('/v1/memory/lens/actions', { body: { command } })).status,
@@ -81,6 +81,8 @@ it('knows in every folder what the person wants, and of a folder only in there',
   )
   expect(await there.talk('c').about()).toMatch(/Wants tabs\.(?!.*redis)/s)
   expect((await there.lens()).map(({ draft }) => draft.body)).toEqual(['Wants tabs.'])
+  const [redis] = await here.lens()
+  expect(await there.lens(`ids=gone,${redis!.id}`), 'who asks for it is told').toEqual([redis])
 
   // It says what is no longer true, and the old one goes.
   await talk.call('remember', { fact: 'Wants spaces.', about: 'person', asked: true, instead_of: 'wants tabs' })

@@ -13,6 +13,7 @@ import {
   cleaned,
   type Fact,
   factsAbout,
+  factsWith,
   forgetFact,
   isDone,
   lastChange,
@@ -61,8 +62,9 @@ export function memoryRoutes({ store, clock, folder, isOn }: RouteNeeds): Route[
   return answers(memoryLines, {
     async 'GET /v1/memory/lens'({ query }) {
       if (!isOn()) return off()
+      const ids = query.get('ids')?.split(',')
       const project = await projectOf(folder)
-      const facts = store.read((sql) => factsAbout(sql, project))
+      const facts = store.read((sql) => (ids ? factsWith(sql, ids) : factsAbout(sql, project)))
       const from = Number(query.get('after')) || 0
       const next = from + (Number(query.get('limit')) || usualPage)
       return ok({

@@ -8,30 +8,30 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { passFocusOn, Wish } from './FactRows.tsx'
 import { isCandidate } from './lens.ts'
-import { useMemoryLensSince } from './lensStore.ts'
+import { factIn, useToldFact } from './lensStore.ts'
 import styles from './memory.module.css'
 import { useFactActions } from './useFactActions.ts'
 
 export function FactOfCall({ item }: { item: EngineItem }): ReactNode {
   useLocale()
   const words = useId()
-  const { lens } = useMemoryLensSince(Date.parse(item.ended_at ?? '') || 0)
+  const told = factOfCall(item)
+  const memory = useToldFact(told?.id ?? null, Date.parse(item.ended_at ?? '') || 0)
   const gone = usePendingDeletes()
   const actions = useFactActions()
-  const told = factOfCall(item)
   if (!told) return null
 
-  const facts = (lens?.state !== 'off' && lens?.facts) || null
-  const fact = facts?.find(({ id }) => id === told.id && !gone.has(id))
+  const known = memory.lens?.state === 'off' ? undefined : factIn(memory, told.id)
+  const fact = known && gone.has(told.id) ? null : known
   if (fact && isCandidate(fact)) {
-    const before = facts?.find(({ id }) => id === fact.replaces)?.text ?? null
+    const before = (fact.replaces && factIn(memory, fact.replaces)?.text) || null
     return (
       <div key="wish" ref={passFocusOn} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
         <Wish {...{ fact, before, actions }} />
       </div>
     )
   }
-  const isGone = facts !== null && !fact
+  const isGone = fact === null
   const button = {
     ...({ variant: 'ghost', 'data-size': 'compact', 'aria-describedby': words, focusableWhenDisabled: true } as const),
     disabled: actions.busy.has(told.id),

@@ -1,10 +1,10 @@
 /** The facts about the person, or about the folder: first those that wait for an answer, then the newest. */
-import { type Dispatch, type ReactNode, type SetStateAction, useState } from 'react'
+import { type Dispatch, type ReactNode, type SetStateAction, useEffect, useState } from 'react'
 import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
-import { CandidateRow, FactRow } from './FactRows.tsx'
+import { CandidateRow, FactRow, passFocusOn } from './FactRows.tsx'
 import { isCandidate, type MemoryFact } from './lens.ts'
 import { MemoryFactEditor } from './MemoryFactEditor.tsx'
 import styles from './memory.module.css'
@@ -24,13 +24,22 @@ interface FactSectionProps {
 export function FactSection(props: FactSectionProps): ReactNode {
   const { section, all, found, isSearched, actions, writing, setWriting } = props
   const name = useVuzezStatus(({ name }) => name)
-  /** That of the last one: there the person goes on. */
+  /** That of the last one: there the person goes on, once. */
   const [written, setWritten] = useState<string | null>(null)
+  useEffect(() => {
+    if (written !== null) setWritten(null)
+  }, [written])
+  /** What is being written about. It stays until the person has done with it, whatever becomes of it meanwhile. */
+  const [begun, setBegun] = useState<MemoryFact | null>(null)
   const { busy } = actions
   const here = found.filter((fact) => fact.section === section)
   const waiting = here.filter(isCandidate)
   const asked = new Set(waiting.map(({ replaces }) => replaces))
-  const known = here.filter((fact) => !isCandidate(fact) && !asked.has(fact.id)).sort((a, b) => b.at - a.at)
+  const open = begun?.id === writing ? begun : null
+  const isLost = open !== null && !all.some(({ id }) => id === open.id)
+  const known = here.filter((fact) => !isCandidate(fact) && !asked.has(fact.id) && fact.id !== open?.id)
+  if (open) known.push(all.find(({ id }) => id === open.id) ?? open)
+  known.sort((a, b) => b.at - a.at)
   const heading = `memory-${section}`
 
   function close() {
@@ -60,11 +69,12 @@ export function FactSection(props: FactSectionProps): ReactNode {
           />
         ))}
         {known.map((fact) =>
-          writing === fact.id ? (
-            <li key={fact.id} data-memory-fact={fact.id}>
+          fact.id === open?.id ? (
+            <li key={fact.id} ref={passFocusOn} data-memory-fact={fact.id}>
               <MemoryFactEditor
                 id={fact.id}
                 first={fact.text}
+                isLost={isLost}
                 label={translate('your_vuzez.memory.edit_label')}
                 labelHidden
                 onClose={close}
@@ -76,7 +86,10 @@ export function FactSection(props: FactSectionProps): ReactNode {
               key={fact.id}
               {...{ fact, name, actions }}
               takesFocus={written === fact.id}
-              onEdit={() => setWriting(fact.id)}
+              onEdit={() => {
+                setBegun(fact)
+                setWriting(fact.id)
+              }}
             />
           ),
         )}

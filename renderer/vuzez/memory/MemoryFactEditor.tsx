@@ -1,17 +1,20 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { longestFact } from '#core/engine/memory.ts'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { type KeptText, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import styles from './memory.module.css'
+import { newFact } from './useFactActions.ts'
 
 interface MemoryFactEditorProps {
   /** Of the fact. */
   id: string
   /** As it stands there now. */
   first: string
+  /** It was forgotten meanwhile. */
+  isLost?: boolean
   label: string
   labelHidden?: boolean
   /** Answers whether it was saved. */
@@ -21,19 +24,23 @@ interface MemoryFactEditorProps {
 
 /** One fact in words. Until they are saved or given up, they are there again whenever somebody goes on with them. */
 export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
-  const { id, first, label, labelHidden = false, onSave, onClose } = props
+  const { id, first, isLost = false, label, labelHidden = false, onSave, onClose } = props
   const { text, write, finish } = useKeptText(`memory ${id}`, first)
   const field = useRef<HTMLTextAreaElement>(null)
   const written = text.trim()
+  const handOver = useHandOver(isLost && written !== first, { text, finish })
 
   function giveUp() {
+    handOver.current = null
     finish(text)
     onClose()
   }
 
   async function save() {
-    if (written === first) giveUp()
-    else if (written && (await onSave(written))) finish(text)
+    if (written === first && !isLost) return giveUp()
+    if (!written) return
+    handOver.current = null
+    if (await onSave(written)) finish(text)
   }
 
   useLayoutEffect(() => {
@@ -76,4 +83,20 @@ export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
       </div>
     </div>
   )
+}
+
+/** Nothing leads to a fact that is forgotten: words that are left there are those of a new one. */
+function useHandOver(isWanted: boolean, { text, finish }: Pick<KeptText, 'text' | 'finish'>) {
+  const added = useKeptText(`memory ${newFact}`)
+  const handOver = useRef<(() => void) | null>(null)
+  useLayoutEffect(() => {
+    handOver.current = !isWanted
+      ? null
+      : () => {
+          added.write([added.text, text].filter(Boolean).join('\n'))
+          finish(text)
+        }
+  })
+  useLayoutEffect(() => () => handOver.current?.(), [])
+  return handOver
 }

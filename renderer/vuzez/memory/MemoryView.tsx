@@ -1,11 +1,11 @@
 /** What the Vuzez remembers: the person agrees to it, changes it, adds to it, and takes it back. */
 import { type ReactNode, useState } from 'react'
 import type { ConfigWriteResult } from '#renderer/foundation/engine/config.ts'
-import { toastPendingApply } from '#renderer/foundation/engine/configToasts.ts'
+import { toastConfigResult } from '#renderer/foundation/engine/configToasts.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { useHost, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
@@ -100,9 +100,8 @@ function useSwitch(change: (host: EngineHost) => Promise<ConfigWriteResult>) {
   async function press() {
     setBusy(true)
     const result = await change(api)
-    if (result.kind === 'applied' || result.kind === 'unchanged') await reloadMemoryLens()
-    else if (result.kind === 'saved_pending_apply') toastPendingApply(toasts, result, () => void reloadMemoryLens())
-    else toasts.add({ title: translateLive('settings.save_unconfirmed') })
+    toastConfigResult(toasts, result, () => void reloadMemoryLens())
+    if (result.kind === 'applied') await reloadMemoryLens()
     setBusy(false)
   }
   return { loading: isBusy, onClick: () => void press() }

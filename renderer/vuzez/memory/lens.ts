@@ -60,6 +60,13 @@ export async function readMemoryLens(host: EngineHost): Promise<MemoryLens> {
   return { state: 'ready', facts }
 }
 
+/** Of these what is still remembered, also about other folders; null when nobody can say. */
+export async function readMemoryFacts(host: EngineHost, ids: readonly string[]): Promise<MemoryFact[] | null> {
+  if (ids.length === 0) return []
+  const { body } = await ask(host, 'GET /v1/memory/lens', { query: { ids: ids.join() } })
+  return body?.entries.flatMap(({ memory }) => toMemoryFact(memory) ?? []) ?? null
+}
+
 const eventsAtOnce = 200
 const mostReadings = 20
 

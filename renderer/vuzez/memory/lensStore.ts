@@ -1,5 +1,5 @@
 /** What is remembered, once for the whole page: read by whoever shows it, and followed for as long as somebody does. */
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { type Clock, systemClock } from '#core/clock.ts'
@@ -8,11 +8,13 @@ import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { ownerOf } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
-import { type MemoryFact, type MemoryLens, readMemoryChanges, readMemoryLens } from './lens.ts'
+import { type MemoryFact, type MemoryLens, readMemoryChanges, readMemoryFacts, readMemoryLens } from './lens.ts'
 
 export interface MemoryLensState {
   /** Null until it was read for the first time. */
   lens: MemoryLens | null
+  /** What conversations tell of and the lens doesn't: another folder's, or null where it is forgotten. */
+  others: ReadonlyMap<string, MemoryFact | null>
   loading: boolean
 }
 
@@ -23,7 +25,7 @@ interface Source {
 }
 
 const pollMs = 3000
-const unread: MemoryLensState = { lens: null, loading: false }
+const unread: MemoryLensState = { lens: null, others: new Map(), loading: false }
 
 export function createMemoryLens(clock: Clock) {
   const store = createStore<MemoryLensState>(() => unread)
@@ -32,6 +34,8 @@ export function createMemoryLens(clock: Clock) {
   let cursor: number | null = null
   let reading: Promise<void> | null = null
   let readAt = Number.NEGATIVE_INFINITY
+  /** The facts that conversations tell of just now. */
+  const told = new Set<{ id: string }>()
   let users = 0
   let stop: Off = () => {}
 
@@ -43,8 +47,18 @@ export function createMemoryLens(clock: Clock) {
     if (seen) cursor = seen.next
     const lens = await readMemoryLens(from.host)
     if (source !== from) return
+    const others = lens.state === 'ready' ? await readOthers(from.host, lens.facts) : new Map()
+    if (source !== from) return
     readAt = began
-    store.setState((before) => ({ lens: { facts: before.lens?.facts, ...lens }, loading: false }))
+    store.setState((before) => ({ lens: { facts: before.lens?.facts, ...lens }, others, loading: false }))
+  }
+
+  async function readOthers(host: EngineHost, facts: readonly MemoryFact[]) {
+    const ids = [...new Set([...told].map(({ id }) => id))].filter((id) => !facts.some((fact) => fact.id === id))
+    const found = await readMemoryFacts(host, ids)
+    return new Map<string, MemoryFact | null>(
+      found && [...ids.map((id) => [id, null] as const), ...found.map((fact) => [fact.id, fact] as const)],
+    )
   }
 
   function reload(): Promise<void> {
@@ -93,9 +107,9 @@ export function createMemoryLens(clock: Clock) {
       await reading
       await reload()
     },
-    bind(host: EngineHost, owner: string) {
-      if (source?.host === host && source.owner === owner) return
-      source = { host, owner }
+    bind(next: Source) {
+      if (source?.host === next.host && source.owner === next.owner) return
+      source = next
       cursor = reading = null
       readAt = Number.NEGATIVE_INFINITY
       store.setState(unread)
@@ -110,37 +124,57 @@ export function createMemoryLens(clock: Clock) {
         if (--users === 0) stop()
       }
     },
-    /** For who knows of something that happened then. */
-    since(moment: number) {
-      if (readAt < moment) void reload()
+    /** For a conversation that tells of a fact, as things stood at a moment. */
+    tell(id: string, moment: number): Off {
+      const one = { id }
+      told.add(one)
+      function isKnown() {
+        const state = store.getState()
+        return readAt >= moment && (state.lens?.state === 'off' || factIn(state, id) !== undefined)
+      }
+      async function look() {
+        if (!isKnown()) await reading
+        if (!isKnown() && told.has(one)) await reload()
+      }
+      void look()
+      return () => void told.delete(one)
     },
   }
 }
+
+/** Null when it is forgotten, undefined while nobody knows. */
+export const factIn = ({ lens, others }: MemoryLensState, id: string): MemoryFact | null | undefined =>
+  lens?.facts?.find((fact) => fact.id === id) ?? others.get(id)
 
 const lens = createMemoryLens(systemClock)
 
 export const { reload: reloadMemoryLens, reloadAnew: reloadChangedMemory } = lens
 
-/** As they were last read. */
-export const memoryFacts = (): readonly MemoryFact[] => lens.store.getState().lens?.facts ?? []
+/** As it was last read. */
+export const knownFact = (id: string): MemoryFact | null => factIn(lens.store.getState(), id) ?? null
 
-function useBoundLens(): MemoryLensState {
-  const api = useHost(({ api }) => api)
+function useSource(): Source {
+  const host = useHost(({ api }) => api)
   const owner = useHost(({ state }) => ownerOf(state))
-  useEffect(() => lens.bind(api, owner), [api, owner])
-  return useStore(lens.store)
+  return useMemo(() => ({ host, owner }), [host, owner])
 }
 
 /** Follows it for as long as the component is there. */
 export function useMemoryLens(): MemoryLensState {
-  const state = useBoundLens()
+  const source = useSource()
+  useEffect(() => lens.bind(source), [source])
   useEffect(lens.use, [])
-  return state
+  return useStore(lens.store)
 }
 
-/** Looks once, if that wasn't done since a moment, and asks for nothing more. */
-export function useMemoryLensSince(moment: number): MemoryLensState {
-  const state = useBoundLens()
-  useEffect(() => lens.since(moment), [moment])
-  return state
+/** Looks for one fact if that wasn't done since a moment, and asks for nothing more. */
+export function useToldFact(id: string | null, moment: number): MemoryLensState {
+  const source = useSource()
+  // An Engine that starts remembers nothing yet.
+  const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  useEffect(() => {
+    lens.bind(source)
+    if (id !== null && isReady) return lens.tell(id, moment)
+  }, [source, id, moment, isReady])
+  return useStore(lens.store)
 }

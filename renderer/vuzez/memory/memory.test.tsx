@@ -12,7 +12,16 @@ import { memoryFactLine, readMemoryLens } from './lens.ts'
 import { MemoryView } from './MemoryView.tsx'
 import './register.ts'
 
-type Facts = Record<string, { text: string; status?: string; folder?: string; replaces?: string; revision?: number }>
+interface Told {
+  text: string
+  status?: string
+  folder?: string
+  replaces?: string
+  revision?: number
+  /** Told only to who asks for just this one. */
+  isElsewhere?: boolean
+}
+type Facts = Record<string, Told>
 
 /** An Engine that remembers these, and notes what is done with them. */
 function remembering(facts: Facts) {
@@ -28,7 +37,8 @@ function remembering(facts: Facts) {
     engine.changes++
     const { action } = command
     if (action === 'remember') facts['said'] = { text: command.body }
-    else if (action === 'replace') facts[command.id] = { ...facts[command.id], text: command.body }
+    // It is kept without what nobody needs.
+    else if (action === 'replace') facts[command.id] = { ...facts[command.id], text: command.body.replace(/ +/g, ' ') }
     else if (action === 'approve') facts[command.id] = { ...facts[command.id]!, status: 'active' }
     else delete facts[command.id]
     return ok()
@@ -38,7 +48,9 @@ function remembering(facts: Facts) {
     if (engine.status !== 200) return refusal(engine.status)
     if (line.startsWith('POST')) return act(request)
     if (line.includes('/events')) return ok({ events: [], next_after: engine.changes })
-    return ok({ entries: Object.entries(facts).map((one) => ({ memory: recordOf(one) })) })
+    const ids = /ids=([^&]*)/.exec(line)?.[1]?.split(/,|%2C/)
+    const found = Object.entries(facts).filter(([id, { isElsewhere }]) => ids?.includes(id) ?? !isElsewhere)
+    return ok({ entries: found.map((one) => ({ memory: recordOf(one) })) })
   }
   return engine
 }
@@ -79,11 +91,36 @@ test('the person agrees, changes, adds and forgets, and takes back what they did
   await page.getByText('Likes tea').hover()
   const tea = page.getByRole('listitem').filter({ hasText: 'Likes tea' })
   await tea.getByRole('button', { name: 'Edit' }).click()
-  await userEvent.keyboard(' with milk{Enter}')
+  await userEvent.keyboard(' with  milk{Enter}')
   await expect.poll(texts).toContain('Likes tea with milk')
   expect(document.activeElement?.textContent).toContain('Likes tea with milk')
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(texts).toContain('Likes tea')
+})
+
+test('words that are being written stay, whatever the agent does to their fact meanwhile', async () => {
+  const engine = remembering({ tea: { text: 'Likes tea' }, home: { text: 'Lives in Lisbon' } })
+  showInWindow(<MemoryView />, engine)
+  const lookAgain = () => dispatchEvent(new Event('focus'))
+  await page.getByText('Likes tea').hover()
+  await page.getByRole('listitem').filter({ hasText: 'tea' }).getByRole('button', { name: 'Edit' }).click()
+  await userEvent.keyboard(' with')
+  engine.facts['asks'] = { text: 'Likes coffee', status: 'candidate', replaces: 'tea' }
+  lookAgain()
+  await expect.element(page.getByText('Likes coffee')).toBeVisible()
+  await userEvent.keyboard(' milk')
+  delete engine.facts['tea']
+  engine.facts['asks'].status = 'active'
+  lookAgain()
+  await expect.element(button('Keep')).not.toBeInTheDocument()
+  await userEvent.keyboard(' and')
+  await expect.element(page.getByRole('textbox')).toHaveValue('Likes tea with milk and')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
+  expect(document.activeElement).not.toBe(document.body)
+  await button('Add something').click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('Likes tea with milk and')
+  await button('Cancel').click()
 })
 
 test('what is forgotten stays forgotten when the window closes at once', async () => {
@@ -120,6 +157,12 @@ test('memory that is off can be turned on, but an Engine that starts isn’t tak
   await expect.element(page.getByText('Unavailable').first()).toBeVisible()
   tell(state)
   await expect.element(page.getByText('Memory is off')).toBeVisible()
+  const { answer } = engine.world
+  const refused = ok({ persisted: false, requires_reload: false, message: 'The disk is full.' })
+  engine.world.answer = (line, request) => (line === 'POST /v1/config' ? refused : answer(line, request))
+  await button('Turn on memory').click()
+  await expect.element(page.getByText('The disk is full.').first()).toBeVisible()
+  Object.assign(engine.world, { answer })
   engine.status = 200
   await button('Turn on memory').click()
   await expect.element(page.getByText('Likes tea')).toBeVisible()
@@ -137,6 +180,9 @@ test('one searches where there is more than fits a glance', async () => {
   await expect.poll(texts).toEqual(['Likes tea'])
   await page.getByRole('searchbox').fill('coffee')
   await expect.element(page.getByText('No matching memories')).toBeVisible()
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}')
+  await expect.poll(() => texts().length).toBe(21)
+  await expect.element(page.getByRole('searchbox')).toHaveFocus()
 })
 
 const remembered = (name: string, id: string, fact: string) =>
@@ -162,6 +208,23 @@ test('a conversation shows what it has remembered, and the same can be done ther
       { action: 'replace', id: 'c', body: 'Lives in Lisbon' },
     ])
   await expect.poll(() => button('Forget').all().length).toBe(2)
+})
+
+test('what a conversation remembers about another folder can be answered there, also once the window has moved', async () => {
+  const engine = remembering({
+    a: { text: 'Tests need redis', status: 'candidate', folder: '/other', isElsewhere: true },
+  })
+  const { tell } = showInWindow(
+    <ToolsCard rows={[remembered('remember', 'a', 'Tests need redis')]} routine={false} settled />,
+    engine,
+  )
+  await expect.element(button('Keep')).toBeVisible()
+  const { engine: running } = hostState()
+  tell(hostState({ workspace: '/other', engine: { ...running, state: 'starting' } }))
+  await expect.element(button('Keep')).not.toBeInTheDocument()
+  tell(hostState({ workspace: '/other' }))
+  await button('Keep').click()
+  await expect.element(button('Forget')).toBeVisible()
 })
 
 test('a lens is read to its tenth page, and a long fact has one short line', async () => {

@@ -9,8 +9,8 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
-import { isCandidate, type MemoryFact, memoryFactLine, runMemoryLensAction } from './lens.ts'
-import { memoryFacts, reloadChangedMemory } from './lensStore.ts'
+import { type MemoryFact, memoryFactLine, runMemoryLensAction } from './lens.ts'
+import { knownFact, reloadChangedMemory } from './lensStore.ts'
 
 type Known = Pick<MemoryFact, 'id' | 'revision'>
 
@@ -26,7 +26,7 @@ export function useFactActions() {
   async function run(
     key: string,
     command: MemoryCommand,
-    done?: { title: TextKey; values?: TextValues; undo?(): void },
+    done?: { title: TextKey; values?: TextValues },
   ): Promise<boolean> {
     setBusy((all) => new Set(all).add(key))
     const outcome = await runMemoryLensAction(api, command)
@@ -35,9 +35,7 @@ export function useFactActions() {
     if (outcome !== 'ok') {
       toasts.add({ title: translateLive(outcome === 'changed' ? 'your_vuzez.memory.changed' : 'actions.not_done') })
     } else if (done) {
-      const title = translateLive(done.title, done.values)
-      if (done.undo) showUndoToast(toasts, title, done.undo)
-      else toasts.add({ title })
+      toasts.add({ title: translateLive(done.title, done.values) })
     }
     return outcome === 'ok'
   }
@@ -58,20 +56,19 @@ export function useFactActions() {
     /** What was forgotten is there again. */
     bringBack: (fact: Known, text: string) => run(fact.id, replace(fact, text), { title: saved }),
 
-    edit(fact: MemoryFact, text: string) {
-      const { section, text: before } = fact
-      function undo() {
-        const now = memoryFacts().find((one) => !isCandidate(one) && one.text === text && one.section === section)
-        if (now) void run(now.id, replace(now, before))
-      }
-      return run(fact.id, replace(fact, text), { title: saved, undo })
+    async edit(fact: MemoryFact, text: string) {
+      const isSaved = await run(fact.id, replace(fact, text))
+      // What somebody else makes of it from now on isn't taken back.
+      const now = knownFact(fact.id) ?? fact
+      if (isSaved) showUndoToast(toasts, translateLive(saved), () => void run(fact.id, replace(now, fact.text)))
+      return isSaved
     },
 
     /** It is gone at once, and forgotten when it can no longer be taken back. */
     remove(fact: Known) {
       const { id } = fact
       const takeBack = scheduleDelete(id, async () => {
-        const { revision } = memoryFacts().find((one) => one.id === id) ?? fact
+        const { revision } = knownFact(id) ?? fact
         await run(id, { action: 'forget', id, revision })
       })
       showUndoToast(toasts, translateLive('your_vuzez.memory.removed'), takeBack)

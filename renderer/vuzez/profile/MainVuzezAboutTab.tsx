@@ -32,7 +32,7 @@ export function MainVuzezAboutTab({ brain }: { brain: string | null }): ReactNod
   async function tell(change: Promise<ConfigWriteResult | null>) {
     const result = await change
     if (result) toastConfigResult(toasts, result)
-    return result?.kind !== 'unconfirmed'
+    return result?.kind !== 'unconfirmed' && result?.kind !== 'unchanged'
   }
   return (
     <>

@@ -62,9 +62,12 @@ export const MemoryCommand = late(() =>
 export type MemoryCommand = z.infer<typeof MemoryCommand>
 
 export const memoryLines = {
-  /** Newest first. 503 while the person has switched memory off. */
+  /**
+   * Newest first. 503 while the person has switched memory off. `ids`, with commas between them: just these, and what they
+   * want to take the place of, whatever folder they are about.
+   */
   'GET /v1/memory/lens': {
-    query: { limit: amount.nullish(), after: words.nullish() },
+    query: { limit: amount.nullish(), after: words.nullish(), ids: words.nullish() },
     answer: record(() => ({
       entries: orElse(lenient(record(() => ({ memory: MemoryRecord }))), []),
       next_after: wordsOrNull,
