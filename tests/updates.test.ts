@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
+import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { type Release, signedText } from '#main/updates/release.ts'
 import { virtualDisplay } from '../scripts/setup/display.mjs'
 import { hostProgram } from './helpers/application.ts'
@@ -146,16 +147,30 @@ test('what isn’t sound, doesn’t fit or doesn’t arrive is never installed, 
   expect([feed.asked[0], feed.asked.at(-1)! > 0, runs()]).toEqual([0, true, []])
 })
 
-test('an update waits for a long run, and then takes over, whoever starts it', async () => {
+/** As a page does it when the person opens one and types. */
+const runInTerminal = (page: Page, folder: string, command: string) =>
+  page.evaluate(
+    async ([folder, command]) => {
+      const { terminal } = (globalThis as unknown as PageGlobals).ridavuz
+      const opened = await terminal!.open({ cols: 80, rows: 24 }, null, folder!)
+      if (opened.kind === 'open') await terminal!.write(opened.id, `${command}\r`)
+    },
+    [folder, command],
+  )
+
+test('an update waits for a long run, asks about a server, and takes over, whoever starts it', async () => {
   const { application, place, left, runs, isNew, next } = await startCopy(startsLate('2.0.0'))
   const engine = await application.engine()
   await engine.say(await engine.begin(place.folder), 'run while [ ! -e done ]; do sleep 0.1; done')
+  await runInTerminal(application.page, place.folder, 'sleep 600')
   const updates = await updatesOn(application.page)
   await updates.press('Download')
   await updates.press('Restart to update')
   await updates.says('Ridavuz will update after the current work finishes.')
   expect(runs()).toEqual([])
   writeFileSync(join(place.folder, 'done'), '')
+  await updates.says('Ridavuz will update when this ends: sleep')
+  await updates.press('Stop and quit')
   expect(await application.exit).toBe(0)
   await windowOf(await next()).ready()
   await until('the old version is gone', () => left().length === 0)

@@ -145,11 +145,19 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     needs.setAccountRefreshScope(shown)
   }
 
-  /** A conversation, or a command such as a server: whatever would end with its Engine. */
-  async function anyRunningWork() {
+  /** What would end with the Engines: work that finishes by itself, and commands, such as a server, that may never do. */
+  async function whatRuns() {
     const launched = allEngines().filter((engine) => engine.launched)
-    const asked = launched.flatMap((engine) => [engine.runningWork(), engine.runsJobs()])
-    return (await Promise.all(asked)).includes(true)
+    const [works, commands] = await Promise.all([
+      Promise.all(launched.map((engine) => engine.runningWork())),
+      Promise.all(launched.map((engine) => engine.runningJobs())),
+    ])
+    return { starts: allEngines().some(isStarting), works: works.includes(true), commands: commands.flat() }
+  }
+
+  async function anyRunningWork() {
+    const { works, commands } = await whatRuns()
+    return works || commands.length > 0
   }
 
   /** It has read its settings already, and can't say yet whether it works, or whether it is ours to stop. */
@@ -167,7 +175,6 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
       look()
     })
 
-  /** Whether there is work, or may be some in a moment. */
   const anyUnfinished = async () => allEngines().some(isStarting) || (await anyRunningWork())
 
   /** Lets the Engines read what they read only at their start: at once, or as soon as none of them works. */
@@ -249,8 +256,8 @@ export function createEngineRegistry<Window extends EngineWindow>(needs: EngineR
     clearIdleStops: idle.clear,
     accountEngineFor: account.accountEngineFor,
     ensureAccountEngine: account.ensureAccountEngine,
+    whatRuns,
     anyRunningWork,
-    anyUnfinished,
     restartEnginesToApply,
     restartAllEngines,
     resetEngines,

@@ -31,10 +31,10 @@ export function createIdleStops({ clock, services, mayStop, stop }: IdleNeeds) {
       return schedule(engine)
     }
     if (state === 'ready') {
-      const asked = [engine.runningWork(), engine.runsJobs(), engine.hasSchedule()] as const
-      const [works, runsJobs, hasSchedule] = await Promise.all(asked)
+      const asked = [engine.runningWork(), engine.runningJobs(), engine.hasSchedule()] as const
+      const [works, jobs, hasSchedule] = await Promise.all(asked)
       if (!mayStop(engine)) return
-      if (works || runsJobs || hasSchedule) return schedule(engine)
+      if (works || jobs.length > 0 || hasSchedule) return schedule(engine)
     }
     await stop(engine)
   }

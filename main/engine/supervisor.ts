@@ -53,8 +53,8 @@ export interface EngineSupervisor {
   runningCount(): Promise<number | null>
   /** What can't be counted counts as busy. */
   runningWork(): Promise<boolean>
-  /** Whether it runs a command of the person, such as a server. That would end with it. */
-  runsJobs(): Promise<boolean>
+  /** The commands that it runs for the person or the agent, such as a server. They would end with it. */
+  runningJobs(): Promise<string[]>
   /** Routines, and messages that are to be sent later, of all folders. */
   activeAutomationIds(): Promise<string[]>
   /** Whether any of them are of its own folder. */
@@ -242,17 +242,15 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
     setHealthPaused: rest.setPaused,
     runningCount,
     runningWork: async () => (await runningCount()) !== 0,
-    async runsJobs() {
+    async runningJobs() {
       const [jobs, terminals] = await Promise.all([
         readEngineList(connection(), '/v1/jobs', 'jobs', needs),
         readEngineList(connection(), '/v1/terminals/running', 'terminals', needs),
       ])
-      if (terminals && terminals.length > 0) return true
-      return (jobs ?? []).some((job) => {
-        const { status, here } = (job ?? {}) as { status?: unknown; here?: unknown }
-        // Lists of our Engines have the jobs of all of them.
-        return status === 'Running' && here !== false
-      })
+      const fields = (entry: unknown) => (entry ?? {}) as Record<string, unknown>
+      // Lists of our Engines have the jobs of all of them.
+      const own = (jobs ?? []).map(fields).filter(({ status, here }) => status === 'Running' && here !== false)
+      return [...own.map(({ command }) => command), ...(terminals ?? []).map((one) => fields(one)['name'])].map(String)
     },
     activeAutomationIds: async () => (await readSchedule(connection(), needs)).map(({ id }) => id),
     async hasSchedule() {

@@ -20,6 +20,8 @@ function createWorld(options: FakeShellOptions = {}) {
     works: async () => false,
     /** An Engine is just starting. */
     starts: false,
+    /** The agent has started a server. */
+    serves: false,
     automations: [] as string[],
     /** How stopping the terminals goes. */
     terminals: async () => {},
@@ -50,7 +52,11 @@ function createWorld(options: FakeShellOptions = {}) {
     engines: () => ({
       allEngines: () => engines,
       anyRunningWork: () => world.works(),
-      anyUnfinished: async () => world.starts || (await world.works()),
+      whatRuns: async () => ({
+        starts: world.starts,
+        works: await world.works(),
+        commands: world.serves ? ['server --port 1'] : [],
+      }),
       resetEngines: () => void log.push('new Engines'),
       releaseChromeTarget: async () => {},
     }),
@@ -58,7 +64,7 @@ function createWorld(options: FakeShellOptions = {}) {
       abandonSignIn: async () => void log.push('sign-in abandoned'),
       stopComputerUse: async () => {},
       stopAllTerminals: () => world.terminals(),
-      runsInTerminal: () => world.runsInTerminal,
+      programsInTerminals: () => (world.runsInTerminal ? ['vite'] : []),
       destroyTray: () => void log.push('tray gone'),
       noteProblem: (kind, detail) => void log.push(`${kind}: ${detail}`),
       logError: (context, error) => void log.push(`${context}: ${error}`),
@@ -303,6 +309,7 @@ describe('making way for an update', () => {
     const steps: string[] = []
     const over = new AbortController()
     const update = {
+      endsCommands: false,
       signal: over.signal,
       prepare: async () => void steps.push('prepare'),
       install: () => void steps.push('install'),
@@ -324,6 +331,18 @@ describe('making way for an update', () => {
     change(world)
     expect(await quit.shutdownForUpdate(update)).toBe('busy')
     expect([steps, world.stopped(), world.log, world.asked()]).toEqual([[], [false], [], []])
+  })
+
+  test('tells which commands it has to wait for, and ends them if it may', async () => {
+    const { world, update, stopped, quit } = await start()
+    Object.assign(world, { runsInTerminal: true, serves: true })
+    expect(await quit.holdsUpdate(false)).toEqual({ commands: ['vite', 'server --port 1'] })
+    expect([await quit.shutdownForUpdate(update), stopped()]).toEqual(['busy', [false]])
+    // Whoever waits for an answer goes first.
+    world.works = async () => true
+    expect(await quit.holdsUpdate(true)).toEqual({ commands: [] })
+    world.works = async () => false
+    expect([await quit.shutdownForUpdate({ ...update, endsCommands: true }), stopped()]).toEqual(['ending', [true]])
   })
 
   test('comes back when the installer fails, and can be quit then', async () => {

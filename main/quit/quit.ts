@@ -25,7 +25,7 @@ export interface QuitNeeds extends DraftsNeeds {
   process: OwnProcess
   engines(): Pick<
     EngineRegistry<WindowContext>,
-    'allEngines' | 'anyRunningWork' | 'anyUnfinished' | 'resetEngines' | 'releaseChromeTarget'
+    'allEngines' | 'anyRunningWork' | 'whatRuns' | 'resetEngines' | 'releaseChromeTarget'
   >
   services: QuitServices
 }
@@ -36,14 +36,21 @@ export interface QuitServices {
   abandonSignIn(): unknown
   stopComputerUse(): Promise<void>
   stopAllTerminals(): Promise<void>
-  /** Whether a program runs in a terminal of that window, or of any. */
-  runsInTerminal(window: WindowContext | null): boolean
+  /** The names of what runs in the terminals of all windows. */
+  programsInTerminals(): string[]
   destroyTray(): void
   noteProblem(kind: string, detail: string): void
   logError(context: string, error: unknown): void
 }
 
+/** Why an update has to wait. With `commands`, only these still run, and nobody knows whether they ever end. */
+export interface UpdateHold {
+  commands: string[]
+}
+
 export interface ComingUpdate {
+  /** Commands that run don't hold it. */
+  endsCommands: boolean
   /** Calls it off. */
   signal: AbortSignal
   /** What takes time, while the person can still write. */
@@ -78,8 +85,9 @@ export function createQuit(needs: QuitNeeds) {
   const isForced = () => forcedQuit !== null
   const isQuitting = () => confirmed || isForced()
 
-  const says = (engines: Promise<boolean>) => withTimeout(clock, engines, workLimitMs, true)
-  const hasRunningWork = async () => services.runsInTerminal(null) || says(engines().anyRunningWork())
+  const hasRunningWork = async () =>
+    services.programsInTerminals().length > 0 ||
+    (await withTimeout(clock, engines().anyRunningWork(), workLimitMs, true))
 
   async function activeAutomationCount() {
     const launched = engines()
@@ -187,11 +195,16 @@ export function createQuit(needs: QuitNeeds) {
     return forcedQuit
   }
 
-  /** Nobody writes or waits for an answer, nothing runs that would end with the application, and no Engine is starting. */
-  async function isQuietForUpdate() {
+  /**
+   * Null when nobody writes or waits for an answer, and nothing runs that would end with the application. With
+   * `endsCommands`, the person has said that commands may.
+   */
+  async function holdsUpdate(endsCommands: boolean): Promise<UpdateHold | null> {
     const { saved, active } = await checkDraftsSaved(null)
-    if (!saved || active || services.runsInTerminal(null)) return false
-    return !(await says(engines().anyUnfinished())) && !isForced()
+    const runs = await withTimeout(clock, engines().whatRuns(), workLimitMs, null)
+    if (!saved || active || !runs || runs.starts || runs.works || isForced()) return { commands: [] }
+    const commands = [...services.programsInTerminals(), ...runs.commands]
+    return commands.length > 0 && !endsCommands ? { commands } : null
   }
 
   /**
@@ -202,7 +215,7 @@ export function createQuit(needs: QuitNeeds) {
     if (isQuitting() || underWay) return 'busy'
     underWay = true
     try {
-      if (!(await isQuietForUpdate()) || update.signal.aborted) return 'busy'
+      if ((await holdsUpdate(update.endsCommands)) || update.signal.aborted) return 'busy'
       stoppedForUpdate = true
       return await stopAndInstall(update)
     } finally {
@@ -270,7 +283,7 @@ export function createQuit(needs: QuitNeeds) {
     activeAutomationCount,
     quitWithConfirmation,
     forceQuit,
-    isQuietForUpdate,
+    holdsUpdate,
     shutdownForUpdate,
     installQuitHandlers,
     reloadWindow,

@@ -1,5 +1,6 @@
 /** Starts programs that see a terminal of their own. What makes these has native code, and is loaded when first needed. */
 import type { EventEmitter } from 'node:events'
+import { basename } from 'node:path'
 import { systemClock } from '#core/clock.ts'
 import type { StartInPty } from './ptyProgram.ts'
 
@@ -14,7 +15,7 @@ export async function loadPty(system: NodeJS.Platform = process.platform, clock 
     return {
       pid: pty.pid,
       // Windows doesn't tell, so it could be.
-      isBusy: true,
+      busyWith: basename(path),
       onOutput: (hear) => void pty.onData(hear),
       onExit: (hear) => void pty.onExit(({ exitCode }) => hear(exitCode)),
       write: (text) => pty.write(text),

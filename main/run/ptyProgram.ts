@@ -14,8 +14,8 @@ export interface PtyStart {
 /** A program in a terminal. `kill` reaches all of its process group. */
 export interface PtyProgram {
   readonly pid: number
-  /** Another program runs in its terminal: in front of the one that was started, or behind it. */
-  readonly isBusy: boolean
+  /** The name of another program in its terminal, in front of the one that was started or behind it. */
+  readonly busyWith: string | null
   onOutput(hear: (text: string) => void): void
   onExit(hear: (code: number) => void): void
   write(text: string): void

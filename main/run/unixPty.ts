@@ -114,9 +114,14 @@ export function loadUnixPty(clock: Clock): StartInPty {
 
     return {
       pid,
-      get isBusy() {
-        if (!linux) return basename(native.process(master)).replace(/^-/, '') !== basename(path)
-        return isBehind(pid) || jobsOf(pid, pty).length > 0
+      get busyWith() {
+        const own = basename(path)
+        if (!linux) {
+          const name = basename(native.process(master)).replace(/^-/, '')
+          return name === own ? null : name
+        }
+        const other = inFrontOf(pid) ?? jobsOf(pid, pty)[0]
+        return other === undefined ? null : read(() => readFileSync(`/proc/${other}/comm`, 'utf8').trim(), own)
       },
       onOutput(how) {
         hear = how
@@ -151,12 +156,12 @@ function read<Value>(how: () => Value, otherwise: Value): Value {
   }
 }
 
-/** Whether the keys of its terminal reach another program. */
-function isBehind(pid: number): boolean {
+/** Another program that the keys of its terminal reach. */
+function inFrontOf(pid: number): number | undefined {
   const text = read(() => readFileSync(`/proc/${pid}/stat`, 'utf8'), '')
   // The second field is a name that may hold anything; its last ")" ends it.
   const front = Number(text.slice(text.lastIndexOf(')') + 2).split(' ')[5])
-  return front > 0 && front !== pid
+  return front > 0 && front !== pid ? front : undefined
 }
 
 /** What a shell runs in the background, or has stopped. The helpers of a prompt have no stream on the terminal. */

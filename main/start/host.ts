@@ -100,7 +100,7 @@ export function createHost(ground: Ground) {
       abandonSignIn: () => account.abandonSignIn(),
       stopComputerUse: services.stopComputerUse,
       stopAllTerminals: () => terminals.stopAllTerminals(),
-      runsInTerminal: (window) => terminals.runsProgram(window),
+      programsInTerminals: () => terminals.runningPrograms(null),
       destroyTray: () => tray.destroyTray(),
     },
   })
@@ -221,7 +221,7 @@ export function createHost(ground: Ground) {
       ...browser,
       ...browserTools,
       closeOtherFolderTerminals: (window) => terminals.closeOtherFolderTerminals(window),
-      runsInTerminal: (window) => terminals.runsProgram(window),
+      runsInTerminal: (window) => terminals.runningPrograms(window).length > 0,
     },
   })
   const keepAwake = createKeepAwake({ ...ground, engines })

@@ -60,7 +60,7 @@ async function start() {
     },
     type: (id: string, text: string) => handlers['vl:terminal-write'](window, id, text),
     shows: (id: string, text: string) => vi.waitFor(() => expect(output.get(id)).toContain(text)),
-    busy: (is: boolean) => vi.waitFor(() => expect(terminals.runsProgram(window)).toBe(is)),
+    busy: (is: boolean) => vi.waitFor(() => expect(terminals.runningPrograms(window).length > 0).toBe(is)),
   }
 }
 
@@ -111,7 +111,7 @@ test('a server in the background is a running program, though its shell waits fo
   await busy(true)
   window.folder = null
   terminals.closeOtherFolderTerminals(window)
-  expect(terminals.runsProgram(window)).toBe(true)
+  expect(terminals.runningPrograms(null)).toEqual(['sleep'])
 })
 
 test.each([

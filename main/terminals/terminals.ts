@@ -136,14 +136,15 @@ export function createTerminals(needs: TerminalsNeeds) {
     hangUp(session)
   }
 
-  /** On another computer everything counts: nobody here can see what runs there. */
-  const isBusy = ({ isRunning, profile, program }: Session) => isRunning && (profile !== undefined || program.isBusy)
+  /** The name of what runs in it. On another computer everything counts: nobody here can see what runs there. */
+  const busyWith = ({ isRunning, profile, program }: Session) =>
+    isRunning ? (profile?.name ?? program.busyWith) : null
 
   /** Whether a program needs that folder. One on another computer doesn't. */
   async function isFolderBusy(named: string) {
     const folder = needs.history.canonicalFolder(named) ?? named
     const isIn = (path: string) => (path + sep).startsWith(folder + sep)
-    const busy = [...live].filter(({ profile, program }) => !profile && program.isBusy)
+    const busy = [...live].filter(({ profile, program }) => !profile && program.busyWith !== null)
     if (busy.length === 0 || busy.some(({ place }) => isIn(place))) return busy.length > 0
     // A terminal may have gone there since it began.
     const childrenOf = await computer?.families()
@@ -157,7 +158,7 @@ export function createTerminals(needs: TerminalsNeeds) {
   function closeOtherFolderTerminals(window: WindowContext) {
     for (const session of windows.get(window)?.sessions.values() ?? []) {
       if (isHere(session)) continue
-      if (isBusy(session)) session.flow.detach()
+      if (busyWith(session) !== null) session.flow.detach()
       else close(session)
     }
   }
@@ -291,11 +292,11 @@ export function createTerminals(needs: TerminalsNeeds) {
     terminalShells: (window: WindowContext) =>
       sessionsHere(window).flatMap(({ isRunning, program, place }) => (isRunning ? [{ pid: program.pid, place }] : [])),
 
-    /** Whether a program runs in a terminal of this window, or of any: a shell that waits for a command is none. */
-    runsProgram: (window: WindowContext | null) =>
-      [...live].some(
-        (session) => (window === null || session.window === window) && !session.hangingUp && isBusy(session),
-      ),
+    /** What runs in the terminals of this window, or of all: a shell that waits for a command is no program. */
+    runningPrograms: (window: WindowContext | null) =>
+      [...live]
+        .filter((session) => (window === null || session.window === window) && !session.hangingUp)
+        .flatMap((session) => busyWith(session) ?? []),
 
     handlers: {
       'vl:terminal-open': openTerminal,

@@ -6,7 +6,7 @@ import { type Clock, pause } from '#core/clock.ts'
 import type { UpdateState } from '#core/records/hostState.ts'
 import type { Shell } from '#desktop/shell.ts'
 import { describeFailure } from '#main/engine/handshake.ts'
-import type { Quit } from '#main/quit/quit.ts'
+import type { Quit, UpdateHold } from '#main/quit/quit.ts'
 import type { UpdateClient } from './client.ts'
 import { type Channel, cleanReleaseNotes, type Release } from './release.ts'
 import type { Trial } from './trial.ts'
@@ -17,7 +17,8 @@ export type CoordinatorState =
   | { phase: 'checking' }
   | { phase: 'available'; version: string; notes: string }
   | { phase: 'downloading'; version: string; percent: number }
-  | { phase: 'ready' | 'waiting' | 'installing'; version: string }
+  | { phase: 'ready' | 'installing'; version: string }
+  | ({ phase: 'waiting'; version: string } & UpdateHold)
   | { phase: 'error'; problem: NonNullable<UpdateState['problem']>; version?: string }
 
 export interface CoordinatorNeeds {
@@ -26,7 +27,7 @@ export interface CoordinatorNeeds {
   client: UpdateClient
   trial: Trial
   channel(): Channel
-  quit: Pick<Quit, 'isQuietForUpdate' | 'shutdownForUpdate'>
+  quit: Pick<Quit, 'holdsUpdate' | 'shutdownForUpdate'>
   noteProblem(kind: string, detail: string): void
   publish(state: CoordinatorState): void
 }
@@ -115,30 +116,40 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     const { version } = state
     isRestarting = true
     try {
-      if (!(await quit.isQuietForUpdate()) && !(await confirm())) return state
-      if (!isAt('ready', version)) return state
-      set({ phase: 'waiting', version })
+      if ((await quit.holdsUpdate(false)) && !(await confirm())) return state
     } finally {
       isRestarting = false
     }
-    const own = state
-    // Another wait has another state.
-    while (state === own) {
-      if (await quit.isQuietForUpdate()) {
-        if (state !== own || !(await install(version))) break
-        set(own)
-      }
+    return isAt('ready', version) ? installWhenFree(version, false) : state
+  }
+
+  /** With `endsCommands`, it doesn't wait for these if there is nothing else to wait for now. */
+  async function installWhenFree(version: string, endsCommands: boolean): Promise<CoordinatorState> {
+    const wait = (commands: string[]) => {
+      const waiting = { phase: 'waiting', version, commands } as const
+      set(waiting)
+      return waiting
+    }
+    // Whoever sets another state ends this wait.
+    for (let own = wait([]), ends = endsCommands; state === own; ends = false) {
+      const held = await quit.holdsUpdate(ends)
+      if (state !== own) break
+      if (!held) {
+        if (!(await install(version, ends))) break
+        own = wait([])
+      } else if (`${held.commands}` !== `${own.commands}`) own = wait(held.commands)
       await pause(clock, quietPollMs)
     }
     return state
   }
 
   /** Answers whether it has to wait once more, because somebody has begun to work. */
-  async function install(version: string) {
+  async function install(version: string, endsCommands: boolean) {
     const { signal } = work
     const own = set({ phase: 'installing', version })
     const outcome = await quit
       .shutdownForUpdate({
+        endsCommands,
         signal,
         prepare: () => client.verify(release!),
         install() {
@@ -171,6 +182,9 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     check,
     download,
     restartWhenQuiet,
+    endCommands() {
+      if (state.phase === 'waiting') void installWhenFree(state.version, true)
+    },
     cancelWaiting() {
       if (state.phase !== 'waiting' && state.phase !== 'installing') return
       if (callOff()) set({ phase: 'ready', version: state.version })

@@ -55,6 +55,8 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     /** Time runs faster here than the disk: only where a server is silent may that be noticed. */
     isSilent: false,
     isQuiet: true,
+    /** What runs when it isn't quiet, if nobody is at work. */
+    commands: [] as string[],
     shutdown: async ({ prepare, install }: ComingUpdate): Promise<'busy' | 'failed' | 'ending'> => {
       await prepare()
       install()
@@ -82,7 +84,11 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
       return told ? Response.json(told) : new Response(null, { status: 404 })
     },
     texts: { hostTranslate: (key: HostTextKey) => HOST_CATALOG[key], probePageLocale: async () => 'en' },
-    quit: { isQuietForUpdate: async () => world.isQuiet, shutdownForUpdate: (update) => world.shutdown(update) },
+    quit: {
+      holdsUpdate: async (ends) =>
+        world.isQuiet || (ends && world.commands.length > 0) ? null : { commands: world.commands },
+      shutdownForUpdate: (update) => world.shutdown(update),
+    },
     broadcastHostState() {
       const { phase, percent } = updates.updateStateForPages()!
       phases.push(percent ? `${phase} ${percent}` : phase)
@@ -259,6 +265,27 @@ describe('the restart', () => {
       arguments: [],
       wayBack: { old: join(world.folder, old!) },
     })
+  })
+
+  test('waits for commands by their names, and ends them only when it is told to', async () => {
+    const world = createWorld()
+    await world.download()
+    Object.assign(world, { isQuiet: false, commands: ['vite', `AUTH_TOKEN=${'a1'.repeat(20)} ${'long '.repeat(20)}`] })
+    await world.handleUpdateCommand({ op: 'restart' })
+    await world.clock.advance(3000)
+    const { commands } = world.state()
+    expect([commands![0], commands![1]!.length]).toEqual(['vite', 60])
+    expect(commands![1]).not.toContain('a1a1')
+    expect(world.program()).toBe('the old program')
+    const { shutdown } = world
+    let ended: boolean | undefined
+    world.shutdown = (update) => {
+      ended = update.endsCommands
+      return shutdown(update)
+    }
+    await world.handleUpdateCommand({ op: 'end_commands' })
+    await expect.poll(() => world.program()).toBe(`${fresh}`)
+    expect(ended).toBe(true)
   })
 
   test('leaves everything as it was when the download has changed since', async () => {

@@ -12,6 +12,7 @@ import { readOwnFile, writePrivateFile } from '#main/files/files.ts'
 import type { Quit } from '#main/quit/quit.ts'
 import type { Environment } from '#main/run/run.ts'
 import type { ThisBuild } from '#main/start/settings.ts'
+import { redactSecrets } from '#main/secrets/redaction.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import { createUpdateClient } from './client.ts'
 import { createUpdateCoordinator, type UpdateCoordinator } from './coordinator.ts'
@@ -28,7 +29,7 @@ export interface UpdatesNeeds {
   userData: string
   build: ThisBuild
   texts: Pick<HostTexts, 'hostTranslate' | 'probePageLocale'>
-  quit: Pick<Quit, 'isQuietForUpdate' | 'shutdownForUpdate'>
+  quit: Pick<Quit, 'holdsUpdate' | 'shutdownForUpdate'>
   broadcastHostState(): void
   noteProblem(kind: string, detail: string): void
   logError(context: string, error: unknown): void
@@ -38,6 +39,11 @@ export type Updates = ReturnType<typeof createUpdates>
 
 const firstCheckMs = 10_000
 const nextCheckMs = 4 * 60 * 60 * 1000
+
+const shortened = (command: string) => {
+  const shown = redactSecrets(command).replace(/\s+/g, ' ').trim()
+  return shown.length > 60 ? `${shown.slice(0, 59)}…` : shown
+}
 
 export function createUpdates(needs: UpdatesNeeds) {
   const { clock, environment, userData, build, broadcastHostState } = needs
@@ -90,6 +96,7 @@ export function createUpdates(needs: UpdatesNeeds) {
       percent: state.phase === 'downloading' ? state.percent : null,
       channel: channel === 'beta' ? 'beta' : 'stable',
       problem: state.phase === 'error' ? state.problem : null,
+      ...(state.phase === 'waiting' && { commands: state.commands.map(shortened) }),
       latest: state.phase === 'idle' && state.isLatest === true,
     }
   }
@@ -115,6 +122,9 @@ export function createUpdates(needs: UpdatesNeeds) {
         break
       case 'restart':
         void coordinator.restartWhenQuiet(async () => true)
+        break
+      case 'end_commands':
+        coordinator.endCommands()
         break
       case 'cancel':
         coordinator.cancelWaiting()

@@ -36,7 +36,7 @@ export function createHandMovedEngine(workspace: string): HandMovedEngine {
     setHealthPaused() {},
     runningCount: async () => 0,
     runningWork: async () => false,
-    runsJobs: async () => false,
+    runningJobs: async () => [],
     activeAutomationIds: async () => [],
     hasSchedule: async () => false,
     browserRegistration: () => null,

@@ -13,7 +13,7 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
-import { updateStatusText } from '#renderer/shell/pieces/updateStatus.ts'
+import { updateStatusText, waitsForCommands } from '#renderer/shell/pieces/updateStatus.ts'
 import styles from './application.module.css'
 
 export function UpdateRows(): ReactNode {
@@ -74,16 +74,23 @@ function UpdatesRow({ update }: { update: UpdateState }) {
 
   const step = nextStep(phase)
   const control = step && (
-    // Another step is another button, and whoever pressed the one before stays in this row.
-    <Button
-      key={step.op}
-      ref={handsFocusToRow}
-      variant={step.op === 'restart' ? 'primary' : undefined}
-      loading={phase === 'checking'}
-      onClick={() => void send({ op: step.op }).finally(() => setChecked((before) => before || step.op === 'check'))}
-    >
-      {translate(step.label)}
-    </Button>
+    <>
+      {/* Another step is another button, and whoever pressed the one before stays in this row. */}
+      <Button
+        key={step.op}
+        ref={handsFocusToRow}
+        variant={step.op === 'restart' ? 'primary' : undefined}
+        loading={phase === 'checking'}
+        onClick={() => void send({ op: step.op }).finally(() => setChecked((before) => before || step.op === 'check'))}
+      >
+        {translate(step.label)}
+      </Button>
+      {waitsForCommands(update) && (
+        <Button ref={handsFocusToRow} onClick={() => void send({ op: 'end_commands' })}>
+          {translate('workspace.stop_and_quit')}
+        </Button>
+      )}
+    </>
   )
 
   return (

@@ -127,9 +127,12 @@ test('an update goes from the question whether there is one to the restart, and 
   await expect.poll(says).toContain('The download didn’t match what was published')
   window.tell(update({ phase: 'ready', version }))
   await press('Restart to update')
+  window.tell(update({ phase: 'waiting', version, commands: ['npm run dev'] }))
+  await expect.poll(says).toContain('Ridavuz will update when this ends: npm run dev')
+  await press('Stop and quit')
   window.tell(update({ phase: 'waiting', version }))
   await press('Not now')
-  expect(asked.map(({ op }) => op)).toEqual(['check', 'download', 'restart', 'cancel'])
+  expect(asked.map(({ op }) => op)).toEqual(['check', 'download', 'restart', 'end_commands', 'cancel'])
 })
 
 test('a copy that doesn’t update itself has no rows for it', async () => {

@@ -7,7 +7,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { DownloadIcon, WarningIcon } from '#renderer/kit/icons/icons.ts'
 import { ProgressBar } from '#renderer/kit/slider/Meter.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import { updateStatusText } from '#renderer/shell/pieces/updateStatus.ts'
+import { updateStatusText, waitsForCommands } from '#renderer/shell/pieces/updateStatus.ts'
 import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { putUpdateOff, useUpdatePutOff } from '#renderer/shell/stores/updateRow.ts'
 import { Banner } from './Banner.tsx'
@@ -63,9 +63,16 @@ export function UpdateRow(): ReactNode {
       </>
     ),
     waiting: (
-      <Button variant="ghost" data-update-action="cancel" onClick={ask('cancel')}>
-        {translate('update.not_now')}
-      </Button>
+      <>
+        <Button variant="ghost" data-update-action="cancel" onClick={ask('cancel')}>
+          {translate('update.not_now')}
+        </Button>
+        {waitsForCommands(update) && (
+          <Button ref={handsFocusOn} data-update-action="end_commands" onClick={ask('end_commands')}>
+            {translate('workspace.stop_and_quit')}
+          </Button>
+        )}
+      </>
     ),
     error: (
       <>

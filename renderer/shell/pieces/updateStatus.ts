@@ -11,8 +11,12 @@ const problems: Record<NonNullable<UpdateState['problem']>, TextKey> = {
   install: 'update.install_failed',
 }
 
+/** They may never end by themselves, so the person can end them. */
+export const waitsForCommands = ({ commands = [] }: UpdateState) => commands.length > 0
+
 /** How an update stands, in a sentence; null when there is none. */
-export function updateStatusText({ phase, version, percent, problem }: UpdateState): string | null {
+export function updateStatusText(update: UpdateState): string | null {
+  const { phase, version, percent, problem } = update
   const values = { version: version ?? '', percent: percent ?? 0 }
   switch (phase) {
     case 'idle':
@@ -26,7 +30,9 @@ export function updateStatusText({ phase, version, percent, problem }: UpdateSta
     case 'ready':
       return translate('update.ready', values)
     case 'waiting':
-      return translate('update.holding')
+      return waitsForCommands(update)
+        ? translate('update.waits_for', { commands: update.commands!.join(', ') })
+        : translate('update.holding')
     case 'installing':
       return translate('update.row_installing')
     case 'error':

@@ -9,7 +9,8 @@ export interface AppInfo {
 }
 
 export const UpdateCommand = z.discriminatedUnion('op', [
-  z.strictObject({ op: z.enum(['check', 'download', 'restart', 'cancel']) }),
+  /** 'end_commands': a restart that waits for nothing but commands ends them. */
+  z.strictObject({ op: z.enum(['check', 'download', 'restart', 'end_commands', 'cancel']) }),
   z.strictObject({ op: z.literal('channel'), channel: z.enum(['stable', 'beta']) }),
 ])
 export type UpdateCommand = z.infer<typeof UpdateCommand>

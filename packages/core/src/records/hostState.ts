@@ -38,6 +38,8 @@ export const UpdateState = z.strictObject({
   percent: count(0, 100).nullable(),
   channel: z.enum(['stable', 'beta']),
   problem: z.enum(['check', 'unpublished', 'download', 'mismatch', 'space', 'install']).nullable(),
+  /** While it waits: the commands that still run, if there is nothing else to wait for. */
+  commands: z.array(z.string()).optional(),
   /** The channel was asked, and has nothing newer. */
   latest: z.boolean().optional(),
 })
