@@ -1,13 +1,14 @@
 import type { ReactNode } from 'react'
+import { useHomeOwner } from '#renderer/composer/view/useTitle.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
-import { useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { MoreIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuCheckboxItem, MenuDivider, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
 import { lookForSimulators } from '#renderer/panes/simulator/found.ts'
 import { SideViewSlot } from '#renderer/shell/slots.ts'
-import { openVuzezAbout } from '#renderer/shell/stores/vuzezView.ts'
+import { openHomeAbout } from '#renderer/shell/stores/vuzezView.ts'
 import { detailLabels, paneLabel } from './paneList.ts'
 import type { Pane } from './pane.ts'
 import type { PanelView } from './usePanelView.ts'
@@ -21,6 +22,7 @@ interface MorePanelsProps {
 export function MorePanels({ view, onChoose }: MorePanelsProps): ReactNode {
   const { primary, companion, details, detail } = view
   const registry = useRegistry()
+  const owner = useHomeOwner(useApp(({ activeId }) => activeId) ?? '')
   const simulators = useHost(({ api }) => api.simulators)
   const others = primary === null ? [] : view.candidates.filter((pane) => pane !== primary)
   const hasSplitting = others.length > 0 || view.isSplit
@@ -79,7 +81,10 @@ export function MorePanels({ view, onChoose }: MorePanelsProps): ReactNode {
       {isFilled(SideViewSlot) && (
         <>
           <MenuDivider />
-          <MenuItem label={translate('vuzez.about', { name: registry.vuzezName() })} onClick={openVuzezAbout} />
+          <MenuItem
+            label={translate('vuzez.about', { name: owner?.name ?? registry.vuzezName() })}
+            onClick={openHomeAbout}
+          />
         </>
       )}
     </Menu>

@@ -8,6 +8,8 @@ import { change, hookOf } from './hook.ts'
 
 export interface VuzezViewState {
   about: boolean
+  /** The profile is that of whoever is at home in the open conversation, and not the Vuzez's own. */
+  ofHome: boolean
   full: boolean
   sheet: 'soul' | 'memory' | null
   renaming: boolean
@@ -15,6 +17,7 @@ export interface VuzezViewState {
 
 export const VuzezViewStore = createStore<VuzezViewState>(() => ({
   about: false,
+  ofHome: false,
   full: false,
   sheet: null,
   renaming: false,
@@ -25,7 +28,9 @@ export const vuzezViewState = VuzezViewStore.getState
 
 const set = (patch: Partial<VuzezViewState>) => change(VuzezViewStore, patch)
 
-export const openVuzezAbout = (): void => set({ about: isFilled(SideViewSlot), renaming: false })
+const openAbout = (ofHome: boolean) => set({ about: isFilled(SideViewSlot), ofHome, renaming: false })
+export const openVuzezAbout = (): void => openAbout(false)
+export const openHomeAbout = (): void => openAbout(true)
 export const closeVuzezAbout = (): void => set({ about: false })
 export const setVuzezRenaming = (renaming: boolean): void => set({ renaming })
 export const openVuzezSheet = (sheet: 'soul' | 'memory'): void =>

@@ -1,4 +1,4 @@
-/** Who the Vuzez is, or the specialist at whose home the person is: how it does, what it is made of, and what can be done with it. */
+/** Who the Vuzez is, or a specialist at whose home the person is: how it does, what it is made of, and what can be done with it. */
 import { type ReactNode, useEffect, useRef } from 'react'
 import { ESCAPE_KEY } from '#renderer/vuzez/sheets/escapeKey.ts'
 import { useHomeOwner } from '#renderer/composer/view/useTitle.ts'
@@ -13,7 +13,7 @@ import { CloseIcon, PencilIcon } from '#renderer/kit/icons/icons.ts'
 import { ScrollArea } from '#renderer/kit/layout/scroll/ScrollArea.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
-import { closeVuzezAbout, setVuzezRenaming, vuzezViewState } from '#renderer/shell/stores/vuzezView.ts'
+import { closeVuzezAbout, setVuzezRenaming, useVuzezView, vuzezViewState } from '#renderer/shell/stores/vuzezView.ts'
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { homeStateOf } from '#renderer/vuzez/crew/status.ts'
 import { VuzezCaption } from '#renderer/vuzez/row/VuzezCaption.tsx'
@@ -30,7 +30,9 @@ const DRAWER = '[data-side="right"][data-drawer]'
 export function ProfilePanel(): ReactNode {
   useLocale()
   const activeId = useApp(({ activeId }) => activeId)
-  const member = useHomeOwner(activeId ?? '')?.member ?? null
+  const ofHome = useVuzezView(({ ofHome }) => ofHome)
+  const owner = useHomeOwner(activeId ?? '')
+  const member = (ofHome && owner?.member) || null
   const usualModel = useApp(({ config }) => config?.model ?? null)
   const ownName = useVuzezStatus(({ name }) => name)
   const isDrawer = useLayout(({ wide }) => !wide)
