@@ -226,7 +226,7 @@ export interface Question {
 export interface QuestionSetRecord {
   id: string
   input_id: string
-  turn_id: string
+  turn_id?: string
   request: { questions: Question[] }
 }
 
@@ -263,6 +263,6 @@ export interface ThreadSnapshot {
   items: ItemRecord[]
   latest_seq: number
   pending_approvals: ApprovalRecord[]
-  pending_user_inputs: (Omit<QuestionSetRecord, 'turn_id'> & { turn_id?: string })[]
+  pending_user_inputs: QuestionSetRecord[]
   approval_grants: GrantRecord[]
 }

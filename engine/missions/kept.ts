@@ -84,6 +84,8 @@ export interface Mission {
   origin_turn?: string | undefined
   /** That turn has called for it, and isn't over before it is. */
   is_called?: boolean
+  /** Asks the person whether it is to go on. */
+  question?: string | undefined
   /** The agent of that conversation knows how it has ended. */
   is_told?: boolean
   created_at: string
@@ -146,6 +148,13 @@ export const orphans = (sql: Sql) =>
   sql
     .all<Row>(`select ${columns} from missions where runner is not null and runner not in (select id from engines)`)
     .flatMap(read)
+
+/** The one that a question to the person is about. */
+export const askedBy = (sql: Sql, question: string): Mission | null =>
+  sql
+    .all<Row>(`select ${columns} from missions where status = 'paused'`)
+    .flatMap(read)
+    .find((mission) => mission.question === question) ?? null
 
 export const isAtWork = ({ status }: Pick<Task, 'status'>) => status === 'leased'
 

@@ -74,6 +74,12 @@ export const boardOf = (sql: Sql, mission: string, after: number, limit: number)
 const waitingFor = (sql: Sql, thread: string) =>
   sql.all<Row>(`select ${columns} from mail where thread = ? and status = 'queued' order by n`, thread).flatMap(read)
 
+const waking = (sql: Sql) =>
+  sql
+    .all<Row>(`select ${columns} from mail where status = 'queued' order by n`)
+    .flatMap(read)
+    .filter(({ wakes }) => wakes)
+
 const addressOf = (thread_id: string) => ({
   ...{ owner_id: 'local', workspace_id: 'local', thread_id },
   ...{ session_id: thread_id, task_id: null },
@@ -122,18 +128,24 @@ export function createPost({ store, clock, runner, catalog, log }: MailNeeds) {
     return done !== null
   }
 
+  /** As soon as nobody works there any more. */
+  async function wake({ id, thread }: Pick<Mail, 'id' | 'thread'>) {
+    if (await deliver(id)) return
+    const off = store.changes.follow(thread, () => {
+      if (store.read((sql) => runningIn(sql, thread))) return
+      deliver(id).then(
+        (isDone) => isDone && off(),
+        (error) => log(`The message ${id} waits: ${String(error)}`),
+      )
+    })
+  }
+
   return {
     deliver,
-    /** As soon as nobody works there any more. */
-    async wake(id: string, thread: string) {
-      if (await deliver(id)) return
-      const off = store.changes.follow(thread, () => {
-        if (store.read((sql) => runningIn(sql, thread))) return
-        deliver(id).then(
-          (isDone) => isDone && off(),
-          (error) => log(`The message ${id} waits: ${String(error)}`),
-        )
-      })
+    wake,
+    /** What an Engine has left that ended meanwhile. Whichever comes first delivers it. */
+    async recover() {
+      for (const mail of store.read(waking)) await wake(mail)
     },
     /** What waits for a conversation is told with the next words there. */
     tools: {

@@ -63,7 +63,7 @@ export function mailRoutes({ store, clock, post }: MailRoutesNeeds): Route[] {
       sql.changed(run?.thread ?? thread)
       return { ...ok({ envelope: envelopeOf(loadMail(sql, id)!), idempotent_replay: false }), status: 201 }
     })
-    if (answer.status === 201 && mail.delivery_mode === 'wake_at_safe_boundary') await post.wake(id, thread)
+    if (answer.status === 201 && mail.delivery_mode === 'wake_at_safe_boundary') await post.wake({ id, thread })
     return answer
   }
 

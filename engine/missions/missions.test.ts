@@ -222,8 +222,14 @@ it('lets four work at a time, and after the Engine was killed does what isn’t 
   const next = await engines.start()
   await missionIs(next, id, 'paused')
   expect((await runs(next, thread))[0]!.status).toBe('waiting_for_user')
-  await start(next, id)
+  // Words in between take back no question that nobody has answered.
+  await next.run(thread, 'play\nsay Hello.')
+  const { pending_user_inputs: asked, thread: waiting } = await next.snapshot(thread)
+  expect(waiting).toMatchObject({ pending_attention_count: 1 })
+  const answers = [{ id: 'go_on', kind: 'choice', label: 'Go on', value: 'Go on' }]
+  expect((await next.ask('POST', `/v1/user-input/${thread}/${asked[0]!.input_id}`, { answers })).status).toBe(200)
   await missionIs(next, id, 'completed')
+  expect((await next.snapshot(thread)).thread).toMatchObject({ pending_attention_count: 0 })
   for (const name of ['a', 'b', 'g'])
     expect(readFileSync(join(engines.folder, `${name}.txt`), 'utf8')).toBe(`${name}\n`)
 })
@@ -325,6 +331,17 @@ it('carries what its members write to each other, and never as words of the pers
   expect(board.body).toMatchObject({ events: [{ envelope: { status: 'delivered' } }], has_more: true })
   const log = await engine.ask<{ events: FleetEvent[] }>('GET', `/v1/fleet/runs/${id}/events/replay?limit=2`)
   expect(log.body).toMatchObject({ events: [{ event: 'agent.spawned' }, { event: 'agent.spawned' }], has_more: true })
+
+  // Somebody is at work there, and then the Engine is gone.
+  await engine.send(thread, 'play\nwait 60000')
+  expect((await write('late', { ...wakes, summary: 'Still here.' })).status).toBe(201)
+  await engine.kill()
+  const next = await engines.start()
+  await vi.waitFor(async () => {
+    const { items } = await next.snapshot(thread)
+    const told = items.map(({ detail }) => unwrapAgentMessage(detail ?? '')?.body)
+    expect(told.filter((body) => body === 'Still here.')).toHaveLength(1)
+  }, patience)
 })
 
 it('lets each worker be who its task names: a provider’s model, a profile, or a saved Vuzez with its own rights', async () => {

@@ -7,17 +7,19 @@ import type { Off } from '#core/signal.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import { loadSpecialist, type Specialist } from '#engine/crew/specialists.ts'
-import type { ThreadSummary } from '#engine/records.ts'
+import type { Answer, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { beginTurn } from '#engine/threads/begin.ts'
-import { endTurn } from '#engine/threads/endings.ts'
+import { loadAsk } from '#engine/threads/asks.ts'
+import { cancelAsks, endTurn } from '#engine/threads/endings.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
-import { withPosture } from '#engine/threads/helpers.ts'
+import { waitingIn, withPosture } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { newThread } from '#engine/threads/newThread.ts'
 import { readPosture } from '#engine/threads/posture.ts'
+import { askLater } from '#engine/threads/question.ts'
 import { findFolder } from '#engine/threads/routes/turns.ts'
 import type { Runner } from '#engine/threads/runner.ts'
 import { startTurn } from '#engine/threads/startTurn.ts'
@@ -26,6 +28,7 @@ import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import { changesIn, findCheck } from './check.ts'
 import {
+  askedBy,
   type Attempt,
   findWorker,
   isAtWork,
@@ -39,7 +42,7 @@ import {
   type Task,
 } from './kept.ts'
 import { began, ended, goesOn, pauses, workerBegan, workerEnded } from './tell.ts'
-import { overview, rulesFor } from './words.ts'
+import { givesUpLabel, goesOnLabel, goOnQuestion, overview, rulesFor } from './words.ts'
 
 export interface MissionNeeds {
   store: Store
@@ -75,14 +78,18 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
   const now = () => new Date(clock.now()).toISOString()
 
   /** Writes down the change and what follows from it. Only then does anybody begin to work. */
-  async function change<Result>(id: string, make: (sql: Writing, mission: Mission, at: string) => Result) {
+  async function change<Result>(
+    id: string,
+    make: (sql: Writing, mission: Mission, at: string) => Result,
+    { wasCut = false } = {},
+  ) {
     store.enter()
     const { result, begun } = await store.write((sql) => {
       const mission = loadMission(sql, id)
       if (!mission) return { result: null, begun: [] }
       const at = now()
       const result = make(sql, mission, at)
-      return { result, begun: goOn(sql, mission, at) }
+      return { result, begun: goOn(sql, mission, at, wasCut) }
     })
     for (const { thread, go } of begun) {
       go()
@@ -105,8 +112,11 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     look()
   }
 
-  /** Notes who has ended, and begins what can begin. All in one write, so that no task is ever taken twice. */
-  function goOn(sql: Writing, mission: Mission, at: string): { thread: string; go(): void }[] {
+  /**
+   * Notes who has ended, and begins what can begin. All in one write, so that no task is ever taken twice. `wasCut`: its
+   * Engine has ended, and the person has to say whether it goes on.
+   */
+  function goOn(sql: Writing, mission: Mission, at: string, wasCut: boolean): { thread: string; go(): void }[] {
     const { thread } = mission
     const isTheirs = mission.runner !== null && mission.runner !== store.alive.id
     if (mission.status !== 'running' || thread === null || isTheirs) {
@@ -124,10 +134,13 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       begun.push({ thread: next.thread!, go })
     }
     if (!mission.tasks.some(isAtWork)) events.push(rest(mission, at))
+    if (wasCut) events.push(...askWhetherItGoesOn(sql, mission, at))
     saveMission(sql, { ...mission, updated_at: at })
     if (events.length) {
       const leader = loadThread(sql, thread)
-      if (leader) saveThread(sql, { ...leader, updated_at: at, unread: leader.unread || mission.runner === null })
+      const unread = leader?.unread || mission.runner === null
+      const waiting = { pending_attention_count: waitingIn(sql, thread) }
+      if (leader) saveThread(sql, { ...leader, ...waiting, updated_at: at, unread })
       addEvents(sql, thread, events, at)
     }
     return begun
@@ -230,8 +243,23 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     return ended(mission)
   }
 
+  function askWhetherItGoesOn(sql: Writing, mission: Mission, at: string): NewEvent[] {
+    if (mission.status !== 'paused') return []
+    const { id, event } = askLater(sql, mission.thread!, [goOnQuestion(mission)], at)
+    mission.question = id
+    return [event]
+  }
+
+  /** Nobody needs to answer any more whether it goes on. */
+  function takeBackQuestion(sql: Writing, mission: Mission, at: string) {
+    const asked = mission.question === undefined ? null : loadAsk(sql, mission.question)
+    if (asked && !asked.answer) addEvents(sql, asked.thread, cancelAsks(sql, [asked], at), at)
+    mission.question = undefined
+  }
+
   /** Its card stands in a conversation. Where there is none it begins one, with what the mission is for. */
   function wake(sql: Writing, mission: Mission, at: string) {
+    takeBackQuestion(sql, mission, at)
     const isNew = mission.status !== 'paused'
     if (mission.thread === null) {
       const thread = newThread({ title: mission.name, workspace: mission.folder, origin: { kind: 'user' } }, at)
@@ -277,6 +305,7 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
   const stop = (id: string) =>
     change(id, (sql, mission, at) => {
       const stopped = mission.tasks.filter((task) => giveUp(sql, task, at)).length
+      takeBackQuestion(sql, mission, at)
       if (mission.thread === null || mission.status === 'pending') {
         Object.assign(mission, { status: 'cancelled', completed_at: at, updated_at: at })
       } else if (mission.status === 'paused') {
@@ -388,11 +417,18 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     async recover() {
       const left = store.read(orphans)
       for (const { id } of left) {
-        await change(id, (_, mission) => {
+        const take = (_: Sql, mission: Mission) => {
           mission.runner = store.alive.id
           for (const task of mission.tasks) task.is_held = true
-        })
+        }
+        await change(id, take, { wasCut: true })
       }
+    },
+    /** The person has said whether one goes on. Whoever says neither leaves it as it is. */
+    async answered(question: string, [answer]: readonly Answer[]) {
+      const mission = store.read((sql) => askedBy(sql, question))
+      if (mission && answer?.label === goesOnLabel) await start(mission.id)
+      if (mission && answer?.label === givesUpLabel) await stop(mission.id)
     },
     /** No more is begun: this Engine ends. */
     rest() {

@@ -1,4 +1,5 @@
 /** What workers and the agent that has sent them out are told. */
+import type { Question } from '#engine/records.ts'
 import type { Mission, Task } from './kept.ts'
 
 const longestBrief = 300
@@ -56,4 +57,18 @@ export function overview({ tasks }: Pick<Mission, 'tasks'>) {
       return `${name} (${outcomes[status]})${said ? `: ${said}` : ''}`
     })
     .join('\n')
+}
+
+export const goesOnLabel = 'Go on'
+export const givesUpLabel = 'Give it up'
+
+/** After the Engine has ended in the middle. */
+export function goOnQuestion({ name, tasks }: Pick<Mission, 'name' | 'tasks'>): Question {
+  const open = tasks.filter(({ status }) => status === 'enqueued').map((task) => task.name)
+  const left = open.length === tasks.length ? 'Nothing of it is done yet.' : `Not done yet: ${open.join(', ')}.`
+  return {
+    ...{ id: 'go_on', header: name, allow_free_text: false },
+    question: `Ridavuz ended while “${name}” was at work. ${left} Shall it go on?`,
+    options: [{ label: goesOnLabel }, { label: givesUpLabel }],
+  }
 }

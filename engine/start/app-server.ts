@@ -211,6 +211,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
         workspace: needs.workspace,
         restoreFolder: needs.restoreFolder,
         closing: closing.signal,
+        answeredLater: missions.answered,
         threadGone(id) {
           void changes?.forget(id)
           needs.threadGone?.(id)
@@ -240,6 +241,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   // Whoever asks for a conversation finds it at rest, or with an Engine that lives.
   await Promise.all([takeover.start(), jobs.settleDead()])
   await missions.recover()
+  await post.recover().catch((error) => log(`Messages of agents wait: ${String(error)}`))
   await new Promise<void>((done, failed) => {
     server.once('error', failed)
     server.listen(port, host, done)

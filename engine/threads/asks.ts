@@ -3,11 +3,13 @@ import type { Answer, ApprovalRecord, QuestionSetRecord } from '#engine/records.
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 
-/** Something that waits for the person. */
+/** Something that waits for the person. Without a turn (''), it waits until they answer, whatever else ends. */
 export type Ask = { thread: string; turn: string; asked_at?: string; answered_at?: string } & (
   | { kind: 'approval'; record: ApprovalRecord; grantKey: string; answer: Decision | null }
   | { kind: 'question'; record: QuestionSetRecord; answer: { answers: Answer[] } | Cancelled | null }
 )
+
+export const ofTurn = ({ turn }: Pick<Ask, 'turn'>) => (turn ? { turn_id: turn } : {})
 
 export interface Decision {
   decision: 'allow' | 'deny'

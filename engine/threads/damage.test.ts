@@ -145,7 +145,7 @@ const textColumns = (sql: Sql) =>
     where tables.type = 'table' and columns.type = 'TEXT'`)
 
 /** What belongs to no conversation. */
-const besides = ['about', 'facts', 'homes', 'ossels', 'routines', 'tasks']
+const besides = ['about', 'facts', 'homes', 'ossels', 'pools', 'routines', 'tasks']
 
 it('loses nothing but a record when a letter or a quote of it is damaged', { timeout: 60_000 }, async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-damage-'))

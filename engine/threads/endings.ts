@@ -1,7 +1,7 @@
 import type { ItemRecord, TurnRecord, TurnStatus } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import { type Ask, openAsks, saveAsk, waitedFor } from './asks.ts'
+import { type Ask, ofTurn, openAsks, saveAsk, waitedFor } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { waitingIn } from './helpers.ts'
 import { newId } from './ids.ts'
@@ -31,7 +31,11 @@ export function endTurn(sql: Writing, threadId: string, turnId: string, ending: 
   // Its name was damaged on the disk: nobody works on it all the same.
   if (!thread || !turn) return void setRunning(sql, threadId, null)
   const events: NewEvent[] = [
-    ...cancelAsks(sql, openAsks(sql, threadId), at),
+    ...cancelAsks(
+      sql,
+      openAsks(sql, threadId).filter((ask) => ask.turn),
+      at,
+    ),
     ...openItems(sql, threadId, turnId).map((item) => endItem(sql, threadId, item, ending)),
   ]
   if (error) events.push(addError(sql, threadId, turnId, error, at))
@@ -82,7 +86,7 @@ export const cancelAsks = (sql: Sql, asks: readonly Ask[], at: string): NewEvent
       }
     }
     saveAsk(sql, { ...ask, answered_at: at, answer: { cancelled: true } })
-    return { event: 'user_input.canceled', turn_id: ask.turn, payload: { input_id: ask.record.input_id } }
+    return { event: 'user_input.canceled', ...ofTurn(ask), payload: { input_id: ask.record.input_id } }
   })
 
 function endItem(sql: Sql, threadId: string, item: ItemRecord, { status: turn, left, at }: Ending): NewEvent {

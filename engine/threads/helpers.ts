@@ -54,7 +54,7 @@ export const askedByHelpers = (sql: Sql, thread: string) => {
       ask.kind === 'approval' ? [{ ...ask.record, agent_id: helper.agent_id }] : [],
     ),
     // Without a turn: else they would end with one of this conversation.
-    questions: asks.flatMap(({ ask: { kind, record }, helper }): Omit<QuestionSetRecord, 'turn_id'>[] =>
+    questions: asks.flatMap(({ ask: { kind, record }, helper }): QuestionSetRecord[] =>
       kind === 'question'
         ? [{ id: record.id, input_id: record.input_id, request: withName(record.request, helper) }]
         : [],

@@ -1,10 +1,22 @@
 import type { Answer, ItemRecord, Question, QuestionSetRecord } from '#engine/records.ts'
 import { saveAsk } from './asks.ts'
+import type { Writing } from '#engine/store/writer.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
 import { about } from './text.ts'
 import { loadThread, saveThread } from './threads.ts'
 import type { Work } from './work.ts'
+
+/** Asks what no turn waits for. Whoever wants the answer is told by `answeredLater` of the thread routes. */
+export function askLater(sql: Writing, thread: string, questions: Question[], at: string) {
+  const id = newId('item')
+  const request = { questions }
+  saveAsk(sql, {
+    ...{ kind: 'question', thread, turn: '', asked_at: at, answer: null },
+    record: { id, input_id: id, request },
+  })
+  return { id, event: { event: 'user_input.required', payload: { input_id: id, request } } }
+}
 
 /** Asks the person a few questions and waits. Null when every one of them was skipped. */
 export async function askPerson(work: Work, questions: Question[]): Promise<Answer[] | null> {

@@ -5,7 +5,7 @@ import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Answer, GrantRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import { type Ask, type Decision, loadAsk, saveAsk } from '#engine/threads/asks.ts'
+import { type Ask, type Decision, loadAsk, ofTurn, saveAsk } from '#engine/threads/asks.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
 import { addGrant, type Grant, grantsFor, lastingKey, removeGrant, ruleInWords } from '#engine/threads/grants.ts'
 import { leaderOf } from '#engine/threads/helpers.ts'
@@ -20,7 +20,7 @@ const answered = () => problem(409, 'already_answered', 'This has already been a
 const over = () => problem(409, 'ask_over', 'This ended before it was answered.')
 
 /** Answers of the person. The first one counts; the same one again is no mistake, since callers repeat themselves. */
-export function askRoutes({ store, clock, rulesChanged }: ThreadNeeds): Route[] {
+export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadNeeds): Route[] {
   const settle = (sql: Writing, ask: Ask, events: NewEvent[]) => {
     saveAsk(sql, { ...ask, answered_at: now(clock) })
     const thread = loadThread(sql, ask.thread)
@@ -29,7 +29,7 @@ export function askRoutes({ store, clock, rulesChanged }: ThreadNeeds): Route[] 
     }
     addEvents(sql, ask.thread, events, now(clock))
   }
-  const isWaiting = (sql: Sql, ask: Ask) => runningIn(sql, ask.thread)?.turn === ask.turn
+  const isWaiting = (sql: Sql, ask: Ask) => !ask.turn || runningIn(sql, ask.thread)?.turn === ask.turn
 
   return answers(
     { ...askLines, ...blockLines },
@@ -59,19 +59,23 @@ export function askRoutes({ store, clock, rulesChanged }: ThreadNeeds): Route[] 
           return ok({})
         })
       },
-      'POST /v1/user-input/{thread}/{input}'({ params: { thread, input }, body }) {
+      async 'POST /v1/user-input/{thread}/{input}'({ params: { thread, input }, body }) {
         const answers = readAnswers(body.answers)
         if (!answers) return problem(400, 'invalid_answers', 'The answers can’t be read.')
-        return store.write((sql) => {
+        let isForLater = false
+        const answer = await store.write((sql) => {
           const ask = loadAsk(sql, input)
           if (ask?.kind !== 'question' || ![ask.thread, leaderOf(sql, ask.thread)].includes(thread)) return gone()
           if (ask.answer ? 'cancelled' in ask.answer : !isWaiting(sql, ask)) return over()
           if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok({}) : answered()
           settle(sql, { ...ask, answer: { answers } }, [
-            { event: 'user_input.answered', turn_id: ask.turn, payload: { input_id: input } },
+            { event: 'user_input.answered', ...ofTurn(ask), payload: { input_id: input } },
           ])
+          isForLater = !ask.turn
           return ok({})
         })
+        if (isForLater) await answeredLater?.(input, answers)
+        return answer
       },
       'DELETE /v1/threads/{id}/approval-grants/{grant}': ({ params: { id, grant: name }, body, headers }) =>
         store.write((sql) =>

@@ -4,6 +4,7 @@ import { type Answer, problem } from '#engine/http/route.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { Programs } from '#engine/models/programs/programs.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
+import type { Answer as Answered } from '#engine/records.ts'
 import type { Settings } from '#engine/settings/settings.ts'
 import type { Store } from '#engine/store/store.ts'
 import { type Deed, findOperation } from '#engine/threads/operations.ts'
@@ -29,6 +30,8 @@ export interface ThreadNeeds {
   restoreFolder?: ((folder: string, branch?: string) => Promise<string | null>) | undefined
   /** To be called once a conversation is gone. */
   threadGone?(id: string): void
+  /** The person has answered something that no turn waits for. */
+  answeredLater?(question: string, answers: readonly Answered[]): Promise<unknown>
   /** To be called in the write that changes what is always allowed in a folder. Null stands for none. */
   rulesChanged(folder: string | null): void
   /** Ends when the Engine shuts down. */
