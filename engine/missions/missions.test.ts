@@ -6,6 +6,7 @@ import type { AgentRun } from '#core/engine/agentRuns.ts'
 import type { FleetEvent, FleetMembership, FleetReceipt, FleetRun, FleetWorker } from '#core/engine/fleet.ts'
 import { unwrapAgentMessage } from '#core/records/agentMessage.ts'
 import type { ThreadSummary } from '#engine/records.ts'
+import type { Listed } from '#engine/threads/helpers.ts'
 import { isEnd } from '#engine/testing/client.ts'
 import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
 import { type ModelService, startModelService } from '#tests/modelService/service.ts'
@@ -104,8 +105,10 @@ it('ends as failed though the others pass, proves what it can, and tells so in i
     'completed',
   ])
   // Only the conversation itself is listed, and it is what the workers belong to.
-  const listed = (await engine.ask<ThreadSummary[]>('GET', '/v1/threads?include_archived=true')).body
+  const listed = (await engine.ask<Listed[]>('GET', '/v1/threads/summary?include_archived=true')).body
   expect(listed.map((one) => one.id)).toEqual([thread])
+  const helpers = listed[0]!.helpers!.map(({ title, latest_turn_status: status }) => `${title}: ${status}`)
+  expect(helpers.toSorted()).toEqual(['first: completed', 'second: completed', 'third: completed'])
 
   // Who failed tries again as somebody else, in the same conversation.
   const [failed] = await workers(engine, id)

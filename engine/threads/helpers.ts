@@ -2,6 +2,7 @@
  * Conversations that do a part of another one's work. No list shows them: what they ask the person is asked in the other one
  * too, one answer settles both, and what is allowed there holds in here.
  */
+import type { HelperListing } from '#core/engine/threads.ts'
 import type { ApprovalRecord, EngineEvent, Posture, QuestionSetRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { openAsks } from './asks.ts'
@@ -9,6 +10,7 @@ import { loadThread, saveThread } from './threads.ts'
 
 type Told = Pick<EngineEvent, 'event' | 'payload'>
 type Helper = NonNullable<ThreadSummary['helps']>
+export type Listed = ThreadSummary & { helpers?: HelperListing[] }
 
 /** Itself, or the one that it works for. */
 export const leaderOf = (sql: Sql, thread: string) =>
@@ -16,6 +18,25 @@ export const leaderOf = (sql: Sql, thread: string) =>
 
 export const helpersOf = (sql: Sql, thread: string) =>
   sql.all<{ id: string }>('select id from threads where leader = ? order by rowid', thread).map(({ id }) => id)
+
+/** Of so many lists tell, the latest first. */
+const mostListed = 50
+
+/** What lists say of conversations, with those who work for them. */
+export function withHelpers(sql: Sql, threads: ThreadSummary[]): Listed[] {
+  const latest = sql.all<{ id: string; leader: string }>(
+    'select id, leader from threads where leader is not null and archived = 0 order by updated_at desc limit ?',
+    mostListed,
+  )
+  const listed = ({ id }: { id: string }): HelperListing[] => {
+    const { helps, title = helps?.name, latest_turn_status, pending_attention_count } = loadThread(sql, id)!
+    return helps ? [{ id, agent_id: helps.agent_id, title, latest_turn_status, pending_attention_count }] : []
+  }
+  return threads.map((thread) => {
+    const own = latest.filter(({ leader }) => leader === thread.id)
+    return own.length ? { ...thread, helpers: own.flatMap(listed) } : thread
+  })
+}
 
 /** For how many answers it waits, with those who work for it. */
 export const waitingIn = (sql: Sql, thread: string) =>

@@ -1,7 +1,7 @@
 import { threadListLines } from '#core/engine/threads.ts'
 import { answers, type Query } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
-import type { ThreadSummary } from '#engine/records.ts'
+import { type Listed, withHelpers } from '#engine/threads/helpers.ts'
 import { isId } from '#engine/threads/ids.ts'
 import { type Listing, listThreads, loadThread } from '#engine/threads/threads.ts'
 import { now, type ThreadNeeds } from './needs.ts'
@@ -22,10 +22,10 @@ export function readListing(query: Query): Listing | null {
 }
 
 export function listRoutes({ store, clock }: ThreadNeeds): Route[] {
-  const list = ({ query }: { query: Query }): Answer<ThreadSummary[]> => {
+  const list = ({ query }: { query: Query }): Answer<Listed[]> => {
     const listing = readListing(query)
     if (!listing) return problem(400, 'invalid_query', 'The list was asked for in a way that the Engine does not know.')
-    return ok(store.read((sql) => listThreads(sql, listing, now(clock))))
+    return ok(store.read((sql) => withHelpers(sql, listThreads(sql, listing, now(clock)))))
   }
   return answers(threadListLines, {
     'GET /v1/threads': list,

@@ -33,19 +33,24 @@ const states = new Map(Object.entries(words).flatMap(([state, all]) => all.map((
 export const childSessionState = (status: string | null | undefined, needs = 0): ChildState =>
   needs > 0 ? 'needs_you' : (states.get(status?.toLowerCase() ?? '') ?? 'stopped')
 
-/** A copy has a parent too, and nobody's order. */
-export const childrenIn = (threads: SummaryIndex, home: string | null): ChildSession[] =>
+/** Those of `open` are seen there. */
+export const childrenIn = (
+  threads: SummaryIndex,
+  { home, open }: { home: string | null; open: string | null },
+): ChildSession[] =>
   [...threads.values()]
-    .filter(({ parent, archived, origin }) => parent !== null && !archived && origin === 'agent')
-    .map(({ id, title, parent, status, pendingAttention }) => ({
-      key: `thread:${id}`,
-      threadId: id,
-      title: title?.trim() || 'Child session',
-      initiative: parent === home ? null : (threads.get(parent!)?.title ?? null),
-      state: childSessionState(status, pendingAttention),
-      started: true,
-      pr: null,
-    }))
+    .filter(({ id, archived }) => id !== open && !archived)
+    .flatMap(({ id: leader, title: initiative, helpers }) =>
+      helpers.map(({ id, title, latest_turn_status: status, pending_attention_count: needs }) => ({
+        key: `thread:${id}`,
+        threadId: id,
+        title: title?.trim() || 'Child session',
+        initiative: leader === home ? null : initiative,
+        state: childSessionState(status, needs ?? 0),
+        started: true,
+        pr: null,
+      })),
+    )
 
 export function childrenOf(agent: AccountAgent, sessions: readonly AccountAgentSession[]): ChildSession[] {
   return sessions.flatMap(({ threadId, title, pullRequest, engineStatus, needsYouTotal, childRuns }) => {
@@ -71,6 +76,7 @@ export function useChildSessions(): ChildSession[] {
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
   const person = useHost(({ state }) => personIn(state))
   const home = useApp(({ homeId }) => homeId)
+  const open = useApp(({ activeId }) => activeId)
   const threads = useStore(threadSummaries(api).store, ({ rows }) => rows)
   const [theirs, setTheirs] = useState<{ person: string | null; children: ChildSession[] }>({ person, children: [] })
 
@@ -100,6 +106,6 @@ export function useChildSessions(): ChildSession[] {
     }
   }, [api, person])
 
-  const own = isReady ? childrenIn(threads, home) : []
+  const own = isReady ? childrenIn(threads, { home, open }) : []
   return theirs.person === person ? [...own, ...theirs.children] : own
 }

@@ -13,12 +13,12 @@ const one = (id: string, home: string | null = null) => ({
 
 test('who works, and who needs the person, is led to from below the Vuzez', async () => {
   const world = createWorld()
-  const sent = { parent_thread_id: 'plan', origin: { kind: 'agent' } }
-  world.thread('plan', { title: 'Release 2' })
-  world.thread('copy', { title: 'A copy', parent_thread_id: 'plan', origin: { kind: 'user' } })
-  for (const name of ['one', 'two', 'three', 'four', 'five', 'six'])
-    world.thread(name, { title: name, latest_turn_status: 'completed', ...sent })
-  world.thread('asks', { title: 'Asks first', latest_turn_status: 'in_progress', pending_attention_count: 1, ...sent })
+  const helpers = ['one', 'two', 'three', 'four', 'five', 'six'].map((id) => ({
+    ...{ id, title: id, latest_turn_status: 'completed', pending_attention_count: 0 },
+  }))
+  helpers.push({ id: 'asks', title: 'Asks first', latest_turn_status: 'in_progress', pending_attention_count: 1 })
+  world.thread('plan', { title: 'Release 2', helpers })
+  world.thread('copy', { title: 'A copy', parent_thread_id: 'plan' })
   world.thread('home', { title: 'medic', latest_turn_status: 'completed' })
   world.answer = (line) => (line === 'GET /v1/ossels' ? ok([one('medic', 'home'), one('auditor')]) : undefined)
   const { api } = showInWindow(<CrewSection onNavigate={() => {}} />, { world })

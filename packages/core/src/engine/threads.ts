@@ -20,6 +20,17 @@ import { NewThread } from './copies.ts'
 import { ThreadSnapshot } from './conversation.ts'
 import type { Lines } from './line.ts'
 
+/** A conversation that does a part of another one's work, and stands in no list of its own. */
+const HelperListing = record(() => ({
+  id: someWords,
+  /** By which the other one names it. */
+  agent_id: wordsOrNull,
+  title: wordsOrNull,
+  latest_turn_status: wordsOrNull,
+  pending_attention_count: orNull(count),
+}))
+export type HelperListing = z.infer<typeof HelperListing>
+
 /** As the Engine lists it. It knows things of each that the conversation itself doesn't tell. */
 export const ThreadListing = record(() => ({
   id: someWords,
@@ -36,7 +47,7 @@ export const ThreadListing = record(() => ({
   agent_preset: wordsOrNull,
   workspace: wordsOrNull,
   branch: wordsOrNull,
-  /** The one that it was made from; what `origin` says tells a copy from an agent's own work. */
+  /** The one that it was made from. */
   parent_thread_id: wordsOrNull,
   /** Whose conversation it is, where it isn't the Vuzez itself. */
   vuzez_id: wordsOrNull,
@@ -47,8 +58,9 @@ export const ThreadListing = record(() => ({
   /** Whole: it says more of agents from outside. */
   executor: orNull(record(() => ({ kind: words }))),
   environment: orNull(record(() => ({ id: someWords, provider_kind: words }))),
-  /** Who has begun it: 'agent' for those that an agent works in for its parent. */
+  /** Who has begun it. */
   origin: orNull(record(() => ({ kind: z.enum(['user', 'agent', 'automation', 'plugin']) }))),
+  helpers: orNull(lenient(HelperListing)),
 }))
 export type ThreadListing = z.infer<typeof ThreadListing>
 

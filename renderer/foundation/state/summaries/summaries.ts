@@ -2,7 +2,7 @@
 import { useEffect, useRef } from 'react'
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { ThreadListing } from '#core/engine/threads.ts'
+import type { HelperListing, ThreadListing } from '#core/engine/threads.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { keepFields } from '#renderer/foundation/thread/identity.ts'
@@ -31,6 +31,8 @@ export interface ThreadSummary {
   executor: { kind: string } | null
   environment: { id: string; providerKind: string } | null
   origin: 'user' | 'agent' | 'automation' | 'plugin' | null
+  /** Conversations that agents work in for this one. */
+  helpers: readonly HelperListing[]
 }
 
 export const summaryOf = (listing: ThreadListing): ThreadSummary => ({
@@ -54,6 +56,7 @@ export const summaryOf = (listing: ThreadListing): ThreadSummary => ({
     ? { id: listing.environment.id, providerKind: listing.environment.provider_kind }
     : null,
   origin: listing.origin?.kind ?? null,
+  helpers: listing.helpers ?? [],
 })
 
 export type SummaryIndex = ReadonlyMap<string, ThreadSummary>
