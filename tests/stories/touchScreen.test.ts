@@ -7,7 +7,7 @@ import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
 import { sitDown } from './steps.ts'
 
-test('who needs the person comes from below, is flung away, closed by Escape, and chosen', async () => {
+test('who needs the person, and the crew, come from below, are flung away, closed by Escape, and chosen', async () => {
   const place = placeForTest()
   const service = await startModelService()
   onTestFinished(service.end)
@@ -20,6 +20,12 @@ test('who needs the person comes from below, is flung away, closed by Escape, an
     await page.keyboard.press('Control+n')
     await page.locator('[data-hero]').waitFor()
   }
+
+  const engine = await application.engine()
+  for (let at = 1; at <= 16; at++) {
+    await engine.request('POST', '/v1/ossels', { id: `fish-${at}`, name: `Fish ${at}`, purpose: '', color: 'amber' })
+  }
+  await window.reload()
 
   const screen = await page.context().newCDPSession(page)
   await screen.send('Emulation.setTouchEmulationEnabled', { enabled: true })
@@ -47,14 +53,17 @@ test('who needs the person comes from below, is flung away, closed by Escape, an
       return box !== null && Math.abs(box.y + box.height - 800) < 1 && box.width === 600
     })
   }
+  const pull = async (from: number, to: number) => {
+    await finger('touchStart', 300, from)
+    const step = Math.sign(to - from) * 12
+    for (let at = from; Math.abs(to - at) >= 12; at += step) await finger('touchMove', 300, at)
+    await finger('touchEnd')
+  }
   await opens()
   await page.screenshot({ path: pictureFile('who needs the person, on a small touch screen') })
   expect(await sheet.getByRole('menuitem').count()).toBe(2)
 
-  const { y } = (await sheet.boundingBox())!
-  await finger('touchStart', 300, y + 6)
-  for (let at = y + 6; at < 795; at += 12) await finger('touchMove', 300, at)
-  await finger('touchEnd')
+  await pull((await sheet.boundingBox())!.y + 6, 795)
   await sheet.waitFor({ state: 'hidden' })
 
   await opens()
@@ -64,5 +73,25 @@ test('who needs the person comes from below, is flung away, closed by Escape, an
   await tap('[data-vuzez-need]')
   await sheet.waitFor({ state: 'hidden' })
   await window.approval.waitFor()
+
+  // A long one comes half way.
+  const crew = page.locator('[role="dialog"][data-presentation="sheet"]')
+  const top = async () => Math.round((await crew.boundingBox())?.y ?? 0)
+  const rests = (where: string, is: (top: number) => boolean) =>
+    until(`the crew's list rests ${where}`, async () => {
+      const before = await top()
+      await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+      return is(before) && before === (await top())
+    })
+  await page.keyboard.press('Control+b')
+  for (const leave of [() => top().then((y) => pull(y + 6, 795)), () => page.keyboard.press('Escape')]) {
+    await tap('[data-sidebar-crew-toggle]')
+    await rests('half way', (at) => at === 400)
+    await page.screenshot({ path: pictureFile('the crew, on a small touch screen') })
+    await pull(406, 60)
+    await rests('at its full height', (at) => at < 200)
+    await leave()
+    await crew.waitFor({ state: 'hidden' })
+  }
   expect(await application.quit()).toBe(0)
 })

@@ -124,6 +124,7 @@ export const popupContentSlot = <S extends PopupState, A extends Wired>(slot: Sl
       initialFocus: 'value',
       finalFocus: 'value',
       keepMounted: 'boolean',
+      snapPoints: 'value',
     },
     role: (_, { api }) => api.internal.role,
     roles: ['dialog', 'alertdialog', 'menu', 'tooltip'],
@@ -168,6 +169,7 @@ export function bindPopupContent(el: HTMLElement, wiring: PopupWiring, key: stri
     rendered: part && ((follow) => onPartProps(part, follow)),
     initialFocus: press && (() => press.initialFocus(el, props().initialFocus, rules.preferredFocus)),
     backdrop: () => element('backdrop'),
+    snapPoints: props().snapPoints,
     ...rules.bind?.(),
   })
 }

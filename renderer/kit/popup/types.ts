@@ -98,6 +98,8 @@ export interface ContentProps extends Omit<PlacementOptions, 'arrow'> {
   /** Stays on the page while it is closed. */
   keepMounted?: boolean
   container?: Element | null
+  /** Where it rests as a sheet. Without them: at its own height. */
+  snapPoints?: readonly (number | string)[]
 }
 
 /** What has a place: an element, whatever can tell its rectangle, or the rectangle itself. */

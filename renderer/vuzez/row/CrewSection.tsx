@@ -6,6 +6,7 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { PopoverContentPart, PopoverRoot, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
+import { LIST_SHEET_SNAP_POINTS } from '#renderer/kit/popup/presentation.ts'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
@@ -62,7 +63,7 @@ export function CrewSection({ onNavigate }: { onNavigate(): void }): ReactNode {
       <div className={styles.line} data-vuzez-row="">
         <VuzezNavButton collapsed={false} />
         {states.length > 0 && (
-          <PopoverRoot open={isOpen} onOpenChange={setOpen}>
+          <PopoverRoot open={isOpen} onOpenChange={setOpen} presentation="auto">
             <PopoverTrigger
               className={styles.toggle}
               aria-label={`${translate('crew.identities')} +${formatNumber(states.length)}`}
@@ -76,6 +77,7 @@ export function CrewSection({ onNavigate }: { onNavigate(): void }): ReactNode {
               side="bottom"
               align="end"
               sideOffset={6}
+              snapPoints={LIST_SHEET_SNAP_POINTS}
             >
               <CrewList
                 {...{ specialists, agents, onNavigate }}
