@@ -8,10 +8,13 @@ const byName: readonly [name: RegExp, activity: string][] = [
   [/^(?:remember|forget)$/, 'memory'],
   [/^computer/, 'computer'],
   [/browser|fetch/, 'browsing'],
-  [/search|grep|glob|find/, 'searching'],
-  [/read|list|get/, 'reading'],
+  [/search|\b(?:grep|glob|find)\b/, 'searching'],
+  [/\b(?:read|list|get)\b/, 'reading'],
   [/^think/, 'thinking'],
 ]
+
+/** "create_thread" and "readFile" → "create thread" and "read file" */
+const wordsOf = (name: string) => name.replace(/([a-z])(?=[A-Z])|_/g, '$1 ').toLowerCase()
 
 const testPrograms = /(?:^|[\s/])(?:pytest|unittest|vitest|jest|mocha|ava|rspec|phpunit|ctest|tox)(?=\s|$)/
 /** "npm run test:unit", "node --test", "go test ./..." */
@@ -20,7 +23,7 @@ const testCommands =
 
 export function activityOf({ kind, name, input }: Pick<ToolStart, 'kind' | 'name' | 'input'>): string {
   if (kind === 'file_change') return 'editing'
-  if (kind === 'tool_call') return byName.find(([pattern]) => pattern.test(name))?.[1] ?? 'executing'
+  if (kind === 'tool_call') return byName.find(([pattern]) => pattern.test(wordsOf(name)))?.[1] ?? 'executing'
   const command = String(input.command)
   return testPrograms.test(command) || testCommands.test(command) ? 'testing' : 'executing'
 }

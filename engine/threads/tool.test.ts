@@ -53,6 +53,8 @@ it.each([
   ['mcp_browser_browser_read', '', 'browsing'],
   ['remember', '', 'memory'],
   ['mcp_tracker_close_issue', '', 'executing'],
+  ['mcp_tracker_create_thread', '', 'executing'],
+  ['mcp_files_readFile', '', 'reading'],
 ])('takes %s %s for %s', (name, command, activity) => {
   const kind = command ? 'command_execution' : name === 'edit_file' ? 'file_change' : 'tool_call'
   expect(activityOf({ kind, name, input: { command } })).toBe(activity)

@@ -103,7 +103,8 @@ export function turnCompleted(
     activeTurnId: state.activeTurnId === turn.id ? null : state.activeTurnId,
     stoppingTurnId: state.stoppingTurnId === turn.id ? null : state.stoppingTurnId,
     ended: endOf(turn, at, event.seq),
-    operations: idle,
+    // The Vuzez goes on showing what has failed.
+    operations: turn.status === 'failed' ? { ...idle, failed: state.operations.failed } : idle,
   }
   return addTurnFailureNotice(stopStreaming(closed, turn.id), turn)
 }

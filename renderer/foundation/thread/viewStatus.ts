@@ -95,7 +95,9 @@ function turnStatus({ state }: Facts): Status {
     return { state: 'running', act: 'busy', mark: 'live', caption, signal: turnSignal(state, signalKind(state)) }
   }
   const resting = translate('state.resting')
-  if (!ended || ended.failed) return { state: 'resting', act: 'rest', mark: null, caption: resting, line: null }
+  if (!ended || ended.failed) {
+    return { state: 'resting', act: 'rest', mark: null, caption: resting, signal: turnSignal(state, null), line: null }
+  }
   return {
     state: 'resting',
     act: 'done',
