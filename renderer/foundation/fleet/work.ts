@@ -3,10 +3,11 @@ import type { AgentRun } from '#core/engine/agentRuns.ts'
 import type { ListedApproval } from '#core/engine/asks.ts'
 import { filterWorkerRows, sortWorkerRows, type WorkerFilter } from '#renderer/foundation/state/workers/boards.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
+import { approvalHeading } from '#renderer/foundation/thread/approvalView.ts'
 import { attentionRank } from '#renderer/foundation/thread/attention.ts'
 import { summarizeRuntimeAccess } from '#renderer/foundation/thread/runtimeAccess.ts'
 import type { RuntimeAccess } from '#renderer/foundation/thread/types.ts'
-import { getLocale, translate } from '#renderer/foundation/texts/texts.ts'
+import { getLocale, translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { type FleetRunSummary, isFleetRunActive } from './runs.ts'
 
@@ -47,12 +48,6 @@ export function subagentRunOf(run: AgentRun): SubagentRun {
 
 export const pendingApprovals = (all: readonly ListedApproval[]): ListedApproval[] =>
   all.filter(({ outcome }) => !outcome || outcome === 'pending')
-
-/** "run_command" as "Run command". */
-export function humanizeToolName(name: string): string {
-  const text = name.replace(/[_.-]+/g, ' ').trim()
-  return text.charAt(0).toUpperCase() + text.slice(1)
-}
 
 /** The conversation in which it is answered: the one that shows it, or of a search the one that wants it. */
 export const approvalSessionFor = (approval: ListedApproval, owners: ReadonlyMap<string, string>): string | null =>
@@ -206,7 +201,7 @@ function otherItems({ sessions, agentRuns, fleetRuns, approvals }: WorkBoardSour
       const subtitle = textOf(approval.summary) ?? textOf(approval.target) ?? titleOf(sessionId)
       return {
         ...{ id: `approval:${approval.approval_id}`, kind: 'approval', approval, group: 'needs_you' },
-        title: humanizeToolName(approval.tool_name) || approval.approval_id,
+        title: approvalHeading(approval.tool_name),
         ...{ subtitle, stateWord: translate('approval.needs'), updatedAt: approval.asked_at ?? '' },
         ...placeOf(sessionId),
       }
@@ -225,7 +220,7 @@ function otherItems({ sessions, agentRuns, fleetRuns, approvals }: WorkBoardSour
       ...fleetRuns.map(
         (run): Unpinned => ({
           ...{ id: `fleet:${run.id}`, kind: 'fleet', fleetRun: run, group: fleetRunGroup(run), title: run.name },
-          subtitle: translate('work.fleet_progress', { done: run.tasksDone, tasks: run.tasks, workers: run.workers }),
+          subtitle: translatePlural('work.fleet_progress', run.workers, { done: run.tasksDone, tasks: run.tasks }),
           ...{ stateWord: fleetRunStateWord(run.status), updatedAt: run.updatedAt ?? '' },
           ...placeOf(run.coordinatorThreadId),
         }),

@@ -86,6 +86,15 @@ export const choices = {
 
   // Work that several agents do
   'fleet.team.*': {},
+
+  // All work
+  'work-sort': {},
+  'work-status': {},
+  'work-grouping': {},
+  'work-environment': {},
+  'work-pinned': { live: true, most: 200 },
+  'work-collapsed': { live: true },
+  'work-worktree-isolation': {},
   'work-coordinator': {},
 
   // Writing, and the right side

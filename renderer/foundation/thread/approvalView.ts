@@ -46,6 +46,9 @@ export function approvalCategory(toolName: string, input?: unknown): ApprovalCat
   return name === 'agent' || name === 'spawn_agent' || name.startsWith('agents/') ? 'agent' : 'other'
 }
 
+/** Where only the tool is known. */
+export const approvalHeading = (toolName: string): string => translate(texts[approvalCategory(toolName)].heading)
+
 /** With the call's input where no other field shows it: nobody should allow what they can't see. */
 export function approvalView(
   state: ThreadState,

@@ -10,6 +10,7 @@ export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
     PlaceSkeleton,
   ),
   pulls: lazyPart(async () => (await import('#renderer/places/pulls/PullsPage.tsx')).PullsPage, PlaceSkeleton),
+  work: lazyPart(async () => (await import('#renderer/places/work/WorkPlace.tsx')).WorkPlace, PlaceSkeleton),
 }
 
 export const hasPlace = (kind: string): boolean => Object.hasOwn(places, kind)

@@ -53,7 +53,8 @@ function useAutomationDestinations(): ReadonlySet<string> {
   return useMemo(() => new Set(JSON.parse(ids)), [ids])
 }
 
-function useComputerLabels(environments: readonly Named[]): ReadonlyMap<string, string> {
+/** By its id, the name of a cloud computer and how it is doing. */
+export function useComputerLabels(environments: readonly Named[]): ReadonlyMap<string, string> {
   const { computers, offline } = useComputers()
   const locale = useLocale()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the words are those of the language

@@ -1,0 +1,206 @@
+/** All that is worked on: where it runs, and what it needs from the person. */
+import { type ReactNode, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { approvalSessionFor } from '#renderer/foundation/fleet/work.ts'
+import { HOST_CAN, isPlaceAvailable } from '#renderer/foundation/page/host.ts'
+import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { answerableApprovals } from '#renderer/foundation/state/conversations/approvals.ts'
+import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { ForkIcon, PlusIcon, RefreshIcon } from '#renderer/kit/icons/icons.ts'
+import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
+import { pullRequests } from '#renderer/review/pulls/load.ts'
+import { openPlace } from '#renderer/shell/stores/place.ts'
+import { openNewWorkspaceDialog } from '#renderer/sidebar/workspace/dialogs.ts'
+import type { RowActions } from './Answers.tsx'
+import { buildBoard, countNeeds, everything, type Looking } from './board.ts'
+import { useWorkPreferences, type WorkPreferences } from './preferences.ts'
+import { useAnswers } from './useAnswers.ts'
+import { useWork, type Work } from './useWork.ts'
+import { useWorkKeys } from './useWorkKeys.ts'
+import { useKeptList } from './useWorkRows.ts'
+import styles from './work.module.css'
+import { WorkBoard } from './WorkBoard.tsx'
+import { WorkBoardRow } from './WorkBoardRow.tsx'
+import { WorkFilters } from './WorkFilters.tsx'
+
+/** One that is listed is opened as such; others are found by their id. */
+function useOpenSession() {
+  const open = useApp(({ open }) => open)
+  const openResumed = useApp(({ openResumed }) => openResumed)
+  const registry = useRegistry()
+  return (id: string) => (registry.has(id) ? open(id) : openResumed(id, null))
+}
+
+/** Handlers that stay the same, though what they do changes: rows aren't drawn again for them. */
+function useSteady<Handlers extends object>(handlers: Handlers): Handlers {
+  const latest = useRef(handlers)
+  useLayoutEffect(() => {
+    latest.current = handlers
+  })
+  return useState(() => {
+    const call =
+      (name: keyof Handlers) =>
+      (...given: unknown[]) =>
+        (latest.current[name] as (...given: unknown[]) => unknown)(...given)
+    return Object.fromEntries(Object.keys(handlers).map((name) => [name, call(name as keyof Handlers)])) as Handlers
+  })[0]
+}
+
+export function WorkPlace(): ReactNode {
+  useLocale()
+  const preferences = useWorkPreferences()
+  const [refreshes, setRefreshes] = useState(0)
+  const lookAgain = () => setRefreshes((count) => count + 1)
+  const work = useWork(refreshes)
+  const { answers, decide } = useAnswers(lookAgain)
+  const [looking, setLooking] = useState<Looking>(everything)
+  const [peeked, setPeeked] = useState<ReadonlySet<string>>(new Set())
+  const open = useOpenSession()
+  const registry = useRegistry()
+  const search = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  useWorkKeys(list, search)
+
+  const { rows, agentRuns, fleetRuns } = work
+  const approvals = useMemo(
+    () => work.approvals.filter(({ approval_id: id }) => answers.get(id) !== 'decided'),
+    [work.approvals, answers],
+  )
+  // A long list follows the letters in its own time.
+  const asked = useDeferredValue(looking)
+  const { sort, status, environment, pinned } = preferences
+  const board = useMemo(
+    () =>
+      buildBoard({
+        ...{ sessions: rows, agentRuns, fleetRuns, approvals, sort, pinnedIds: pinned, looking: asked },
+        filters: { status, environment },
+      }),
+    [rows, agentRuns, fleetRuns, approvals, sort, pinned, asked, status, environment],
+  )
+  const items = useKeptList(board.items)
+  const owners =
+    approvals.length > 0
+      ? answerableApprovals(
+          registry,
+          rows.map(({ id }) => id),
+        )
+      : new Map()
+  const failures = new Set(work.failures.map(({ id }) => id))
+
+  const actions = useSteady<RowActions>({
+    ...{ open, decide, togglePin: preferences.togglePin },
+    togglePeek: (id) =>
+      setPeeked((before) => new Set(before.has(id) ? [...before].filter((one) => one !== id) : [...before, id])),
+    dismissFailure: (id) => work.notices.dismiss(work.failures.filter((one) => one.id === id)),
+  })
+
+  function reset() {
+    setLooking(everything)
+    preferences.setStatus('all')
+    preferences.setEnvironment('all')
+  }
+
+  const needs = countNeeds(rows, approvals)
+  return (
+    <div className={styles.work}>
+      <Head {...{ work, preferences }} onRefresh={lookAgain} />
+      <p className={styles.subtitle}>
+        {translate('work.sub')} {needs > 0 && <strong>{translatePlural('sessions.needs_you_hidden', needs)}</strong>}
+      </p>
+      {board.hasWork && (
+        <WorkFilters
+          {...{ board, preferences, looking, search }}
+          onLook={(change) => setLooking((before) => ({ ...before, ...change }))}
+          onReset={reset}
+        />
+      )}
+      <div ref={list} className={styles.lots}>
+        {items.length > 0 ? (
+          <WorkBoard
+            {...{ items, preferences }}
+            drawRow={(item) => (
+              <WorkBoardRow
+                key={item.id}
+                {...{ item, actions }}
+                namesAgent={board.namesAgents}
+                isPeeked={peeked.has(item.id)}
+                answering={item.kind === 'approval' ? answers.get(item.approval.approval_id) : undefined}
+                owner={item.kind === 'approval' ? approvalSessionFor(item.approval, owners) : null}
+                hasFailure={item.kind === 'session' && failures.has(item.workRow.id)}
+              />
+            )}
+          />
+        ) : (
+          <p role="status" className={styles.nothing}>
+            {translate(board.hasWork ? 'sessions.no_matches' : 'work.empty')}
+          </p>
+        )}
+      </div>
+      {board.hasWork && <p className={styles.hint}>{translate('work.shortcuts_hint')}</p>}
+    </div>
+  )
+}
+
+interface HeadProps {
+  work: Work
+  preferences: WorkPreferences
+  onRefresh(): void
+}
+
+function Head({ work, preferences, onRefresh }: HeadProps) {
+  const { failures, notices, index, reload } = work
+  const api = useHost(({ api }) => api)
+  const folder = useHost(({ state }) => chosenFolder(state))
+  const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
+  const hasPulls = isPlaceAvailable('pulls')
+
+  function refresh() {
+    onRefresh()
+    void reload()
+    const threads = [...index.values()]
+    if (hasPulls) void pullRequests.load({ api, scratchFolder, folder, threads, folders: [], force: true })
+  }
+  return (
+    <PlaceActions>
+      {failures.length > 0 && (
+        <Button variant="ghost" onClick={() => notices.dismiss(failures)}>
+          {translate('sessions.clear_failure_notices')}
+        </Button>
+      )}
+      {hasPulls && (
+        <Button variant="ghost" onClick={() => openPlace({ kind: 'pulls' })}>
+          {translate('pulls.title')}
+        </Button>
+      )}
+      {HOST_CAN.thisComputer && folder !== null && <NewWork folder={folder} preferences={preferences} />}
+      <IconButton label={translate('pulls.refresh')} icon={<RefreshIcon />} onClick={refresh} />
+    </PlaceActions>
+  )
+}
+
+/** In a copy of the folder, where that can be made and the person wants it. */
+function NewWork({ folder, preferences }: { folder: string; preferences: WorkPreferences }) {
+  const createIn = useApp(({ createIn }) => createIn)
+  const canIsolate = useApp(({ workspace }) => Boolean(workspace?.repo || workspace?.branch))
+  const isolates = canIsolate && preferences.isolates
+  return (
+    <span className={styles.duo}>
+      {canIsolate && (
+        <IconButton
+          label={translate('work.worktree_isolation')}
+          icon={<ForkIcon />}
+          aria-pressed={isolates}
+          onClick={preferences.toggleIsolation}
+        />
+      )}
+      <Button
+        icon={isolates ? undefined : <PlusIcon />}
+        onClick={() => (isolates ? openNewWorkspaceDialog() : void createIn(folder))}
+      >
+        {translate(isolates ? 'workspace.new' : 'work.start_session')}
+      </Button>
+    </span>
+  )
+}
