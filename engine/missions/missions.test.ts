@@ -1,13 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { systemClock } from '#core/clock.ts'
 import type { AgentRun } from '#core/engine/agentRuns.ts'
 import type { FleetEvent, FleetMembership, FleetReceipt, FleetRun, FleetWorker } from '#core/engine/fleet.ts'
 import { unwrapAgentMessage } from '#core/records/agentMessage.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import type { Listed } from '#engine/threads/helpers.ts'
 import { isEnd } from '#engine/testing/client.ts'
+import { openStore } from '#engine/store/store.ts'
 import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
 import { type ModelService, startModelService } from '#tests/modelService/service.ts'
 import { nameInSettings } from '#tests/modelService/settings.ts'
@@ -119,8 +121,24 @@ it('ends as failed though the others pass, proves what it can, and tells so in i
   await engine.run(thread, 'play\nsay I know.')
   const told = JSON.stringify(service.requests.at(-1)?.heard?.said ?? service.requests.map(({ heard }) => heard?.said))
   expect(told).toContain('It can’t be done.')
-  expect((await engine.ask('DELETE', `/v1/threads/${thread}`)).status).toBe(200)
-  expect((await engine.ask('GET', `/v1/fleet/runs/${id}`)).status).toBe(404)
+
+  const before = await runs(engine, thread)
+  await engine.stop()
+  const next = await engines.start()
+  expect(await runs(next, thread)).toEqual(before)
+
+  expect((await next.ask('DELETE', `/v1/threads/${thread}`)).status).toBe(200)
+  expect((await next.ask('GET', `/v1/fleet/runs/${id}`)).status).toBe(404)
+  await next.stop()
+  const store = await openStore({ folder: join(engines.folder, 'runtime'), clock: systemClock })
+  onTestFinished(store.stop)
+  const left = store.read((sql) => {
+    const tables = sql.all<{ name: string }>(
+      "select m.name from sqlite_schema m join pragma_table_info(m.name) c on c.name = 'thread' where m.type = 'table'",
+    )
+    return ['threads', ...tables.map(({ name }) => name)].filter((name) => sql.get(`select 1 as one from ${name}`))
+  })
+  expect(left).toEqual([])
 })
 
 it('asks in the conversation that it belongs to, where one answer settles both and holds for all', async () => {
@@ -204,6 +222,72 @@ it('keeps workers to their part and away from git, whatever the conversation may
   expect(git('status', '--porcelain', '-uall', 'src').trim().split('\n')).toHaveLength(3)
   expect(git('for-each-ref')).toBe('')
   expect(existsSync(at('.git/index.lock'))).toBe(false)
+})
+
+it('does a real piece of work, with a question and a second try, up to the person’s one commit', {
+  timeout: 90_000,
+}, async () => {
+  const { engine, thread } = await sitDown()
+  const put = (path: string, text: string) => writeFileSync(join(engines.folder, path), text)
+  const git = (...words: string[]) => execFileSync('git', words, { cwd: engines.folder, encoding: 'utf8' })
+  mkdirSync(join(engines.folder, 'old'))
+  put('.gitignore', 'runtime\nconfig.toml\n.ridavuz\n')
+  for (const name of ['twice', 'half', 'next']) put(`old/${name}.cjs`, 'module.exports = (n) => n\n')
+  git('init', '-q')
+  for (const [key, value] of [
+    ['user.name', 'Ann'],
+    ['user.email', 'ann@example.org'],
+  ])
+    git('config', key!, value!)
+  git('add', '.')
+  git('commit', '-qm', 'Begin')
+
+  const proved = (command: string) => `${call('exec_shell', { command })}\n${finish(true, command)}`
+  const port = (name: string, sum: string, check: string) =>
+    `${call('write_file', { path: `new/${name}.mjs`, content: `export const ${name} = (n) => ${sum}\n` })}\nthen\n${proved(check)}`
+  const test = `import { strictEqual as is } from 'node:assert'
+import { test } from 'node:test'
+for (const [name, result] of Object.entries({ twice: 8, half: 2, next: 5 }))
+  test(name, async () => is((await import(\`./\${name}.mjs\`))[name](4), result))
+`
+  const ask = call('request_user_input', { questions: [{ question: 'With which runner?' }] })
+  const id = await make(
+    engine,
+    {
+      Twice: port('twice', 'n * 2', 'node new/twice.mjs'),
+      Half: port('half', 'n / 2', 'node new/half.mjs'),
+      // Only its second try passes.
+      Next: port('next', 'n + 1', 'mkdir -p .ridavuz; mkdir .ridavuz/tried && exit 1; node new/next.mjs'),
+      Tests: `${ask}\nthen\n${call('write_file', { path: 'new/all.test.mjs', content: test })}\nthen\n${proved('node --test new/')}`,
+    },
+    thread,
+  )
+  await start(engine, id)
+  const failed = await vi.waitFor(async () => {
+    const all = await workers(engine, id)
+    expect(all.map(({ status }) => status)).toEqual(['completed', 'completed', 'failed', 'busy'])
+    return all[2]!
+  }, patience)
+  await engine.ask('POST', `/v1/fleet/workers/${failed.worker_id}/restart`)
+  await vi.waitFor(async () => expect((await workers(engine, id))[2]!.status).toBe('completed'), patience)
+  const [asked] = (await engine.snapshot(thread)).pending_user_inputs
+  const answers = [{ id: 'q1', kind: 'custom', label: 'Node’s own', value: 'Node’s own' }]
+  await engine.ask('POST', `/v1/user-input/${thread}/${asked!.input_id}`, { answers })
+  await missionIs(engine, id, 'completed')
+  expect((await receipts(engine, id)).map(({ result }) => result).toSorted()).toEqual([
+    'fail',
+    ...Array(4).fill('pass'),
+  ])
+  const changes = (await runs(engine, thread)).flatMap(
+    ({ dispatch }) => dispatch?.changes?.map(({ path }) => path) ?? [],
+  )
+  const files = ['all.test', 'half', 'next', 'twice'].map((name) => `new/${name}.mjs`)
+  expect([...new Set(changes)].toSorted()).toEqual(files)
+
+  expect((await engine.ask('POST', '/v1/git/stage', { all: true })).status).toBe(200)
+  expect((await engine.ask('POST', '/v1/git/commit', { message: 'Port' })).status).toBe(200)
+  expect(git('show', '--name-only', '--format=', 'HEAD').trim().split('\n')).toEqual(files)
+  expect(git('status', '--porcelain')).toBe('')
 })
 
 it('lets four work at a time, and after the Engine was killed does what isn’t done, nothing twice', {
