@@ -19,6 +19,8 @@ export interface LifeNeeds {
   version: string
   /** Asked once, and not before they are wanted: the system is slow to tell. */
   languages(): readonly string[]
+  /** How the application is started: the program and its first words. */
+  command: readonly string[]
   /** What the person gave this start: the words after the program's name. */
   arguments: readonly string[]
   clock: Clock
@@ -92,9 +94,9 @@ export function createLife(needs: LifeNeeds): Life {
     if (claim?.kind === 'granted') claim.release()
     if (next) {
       const { executable, arguments: given = needs.arguments, wayBack } = next
-      const program = executable ? [executable] : [process.execPath, ...process.execArgv, process.argv[1]!]
-      if (executable && wayBack) attempt('start', [executable, ...given], wayBack)
-      else startAfter(process.pid, [...program, ...given])
+      const command = [...(executable ? [executable] : needs.command), ...given]
+      if (executable && wayBack) attempt('start', command, wayBack)
+      else startAfter(process.pid, command)
     }
     needs.end(code)
   }

@@ -11,7 +11,7 @@ export interface LinkNeeds {
   clock: Clock
   system?: string
   /** The program and its first words; the link comes after them. */
-  command?: readonly string[]
+  command: readonly string[]
   start?: StartProgram
 }
 
@@ -23,9 +23,8 @@ const quote = (word: string) =>
     .replaceAll('%', '%%')}"`
 
 export async function registerLinks(needs: LinkNeeds): Promise<boolean | 'unsupported'> {
-  const { name, environment, clock, system = process.platform } = needs
+  const { name, environment, clock, command, system = process.platform } = needs
   const { start = createProgramStarter(environment, system, clock) } = needs
-  const { command = [process.execPath, ...process.execArgv, process.argv[1]!] } = needs
   if (system !== 'linux') return 'unsupported'
   const folder = join(environment.XDG_DATA_HOME || join(environment.HOME || homedir(), '.local/share'), 'applications')
   const entry = [

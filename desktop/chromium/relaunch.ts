@@ -2,8 +2,12 @@ import { spawn } from 'node:child_process'
 import { hostname } from 'node:os'
 import type { WayBack } from '#desktop/shell.ts'
 
-/** Looks from a small process of its own until the other has ended; then nobody holds what the program needs. */
-const wait = `
+/**
+ * Looks from a small process of its own until the other has ended; then nobody holds what the program needs. A shell does
+ * it, because our own Node can lie inside the file that runs, and is gone with that one's end. Windows has neither.
+ */
+const wait = 'while kill -0 "$1"; do sleep 0.05; done; shift; exec "$@"'
+const waitOnWindows = `
   const [before, program, ...words] = process.argv.slice(1)
   const look = setInterval(() => {
     try {
@@ -16,13 +20,14 @@ const wait = `
 
 /** Starts a program once a process has ended, though it may be the one that asks. */
 export function startAfter(before: number, command: string[]) {
-  spawn(process.execPath, ['-e', wait, '--', `${before}`, ...command], { detached: true, stdio: 'ignore' }).unref()
+  const [program, ...how] =
+    process.platform === 'win32' ? [process.execPath, '-e', waitOnWindows, '--'] : ['/bin/sh', '-c', wait, 'sh']
+  spawn(program!, [...how, `${before}`, ...command], { detached: true, stdio: 'ignore' }).unref()
 }
 
 /**
- * Starts a program that may not work once `pid` has ended, or looks after one that runs already as `pid`. A shell does it,
- * because our own Node can lie inside the file that is being replaced, and is gone with it. `setsid` makes the program and
- * what it starts one group, which can be ended together.
+ * Starts a program that may not work once `pid` has ended, or looks after one that runs already as `pid`. `setsid` makes
+ * the program and what it starts one group, which can be ended together.
  *
  * The person may start the application in the moment in which nobody holds its folder. Our own start then leaves again, and
  * theirs is the one that must show a window. The lock on the old program is the system's: no second process looks after the
@@ -49,6 +54,8 @@ const attempt = `
     sleep 0.1
   done
   [ -e "$old" ] || exit 0
+  # On a disk that takes nothing any more, it can't be put back.
+  [ -w "\${old%/*}" ] || exit 0
 
   tell() { kill "-$1" -- "-$new" || kill "-$1" "$new"; }
   tell TERM

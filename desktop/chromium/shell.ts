@@ -47,6 +47,8 @@ export interface ChromiumShellOptions {
   files: string
   name?: string
   version?: string
+  /** How the application is started: the program and its first words. */
+  command?: readonly string[]
   /** What the person gave this start, for the instance that runs already and for starting again. */
   arguments?: readonly string[]
   log?(line: string): void
@@ -64,6 +66,7 @@ export interface ChromiumShellOptions {
 
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const { dataFolder, files, clock = systemClock, environment = process.env, name = 'Ridavuz', version = '' } = options
+  const command = options.command ?? [process.execPath, ...process.execArgv, process.argv[1]!]
   const log = options.log ?? (() => {})
   const profileFolder = join(dataFolder, 'browser')
   const pages = new Map<Page, HeldPage>()
@@ -98,11 +101,12 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     profileFolder,
     version,
     languages: () => preferredLanguages(environment),
+    command,
     arguments: options.arguments ?? process.argv.slice(2),
     clock,
     screenReader: createScreenReader(environment),
     async registerLinks() {
-      const registered = await registerLinks({ name, environment, clock })
+      const registered = await registerLinks({ name, environment, clock, command })
       return registered === 'unsupported' ? unsupported('way to take links') : registered
     },
     endOthers: () => views.end(),

@@ -17,7 +17,7 @@ import { pictureFirstWindow } from './picture.ts'
 import { settleEnvironment } from './profile.ts'
 import { createStartupDialog } from './question.ts'
 import { refuseWithoutSandbox, runsWithoutSandbox } from './sandbox.ts'
-import { debugPort, readBuild, userDataFolder } from './settings.ts'
+import { debugPort, readBuild, runningProgram, userDataFolder } from './settings.ts'
 import { startSwitches } from './switches.ts'
 import { createTellOfDisk } from './unwritable.ts'
 
@@ -43,6 +43,7 @@ if (!browser) {
   process.exit(1)
 }
 
+const program = runningProgram(build, environment)
 const shellOptions = {
   dataFolder: userData,
   browser,
@@ -50,6 +51,7 @@ const shellOptions = {
   files: join(here, 'shell'),
   name: build.name,
   version: build.version,
+  ...(program !== null && { command: [program] }),
   arguments: words,
   // What a system lacks is worth a note; all else that the shell tells is a failure.
   log: (line: string) => console[line.includes(': this system has no ') ? 'info' : 'error'](`[ridavuz] ${line}`),

@@ -1,7 +1,7 @@
 /** What the environment and the place of the program say about this start. */
 import { mkdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { AppInfo } from '#core/records/application.ts'
 import { version } from '#core/version.ts'
 import type { Build } from '#main/engine/executable.ts'
@@ -40,6 +40,17 @@ export function readBuild(folder: string, system: NodeJS.Platform = process.plat
   if (note === null) return { packaged: false, resources: null, name: 'Ridavuz', version, platform }
   const { name, updates } = JSON.parse(note) as Pick<ThisBuild, 'name' | 'updates'>
   return { packaged: true, resources: folder, name, version, platform, updates }
+}
+
+/**
+ * An AppImage is one file, and says which. So does one that we were only started from, such as an editor with a terminal:
+ * that is none of our business.
+ */
+export function runningProgram({ platform, packaged, resources }: ThisBuild, environment: Environment): string | null {
+  const { APPIMAGE, APPDIR } = environment
+  if (platform !== 'linux' || !APPIMAGE) return null
+  const isOurs = packaged ? APPDIR && resources?.startsWith(`${APPDIR}${sep}`) : environment.RIDAVUZ_UPDATE_URL
+  return isOurs ? APPIMAGE : null
 }
 
 export const namesFolder = (word: string) => !word.startsWith('-') && !word.startsWith('ridavuz:')

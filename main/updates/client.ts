@@ -66,6 +66,12 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
   const beginning = `.${basename(program)}.new-`
   const nameOf = ({ sha512 }: Release) => `${beginning}${sha512.slice(0, 16)}`
   const pathOf = (release: Release) => join(folder, nameOf(release))
+  /** The person may have put another version there by hand, perhaps a newer one. */
+  const look = () => {
+    const found = lookAt(program)
+    return found && `${found.mtimeMs} ${found.size}`
+  }
+  const running = look()
 
   /** An answer that must come, and then go on coming. */
   async function request(url: URL, headers: Record<string, string>, signal: AbortSignal) {
@@ -210,6 +216,7 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
    */
   function install(release: Release, begins: () => void) {
     const [path, old] = [pathOf(release), oldProgram(program)]
+    if (look() !== running) throw new Error('The program is another one since.')
     chmodSync(path, statSync(program).mode)
     removeFile(old)
     try {
@@ -238,4 +245,5 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
   return { check, download, verify, install }
 }
 
-const sizeOf = (path: string) => (statSync(path, { throwIfNoEntry: false }) as Stats | undefined)?.size ?? 0
+const lookAt = (path: string) => statSync(path, { throwIfNoEntry: false }) as Stats | undefined
+const sizeOf = (path: string) => lookAt(path)?.size ?? 0

@@ -1,9 +1,9 @@
 /** Whether this copy updates itself, and from where. */
 import type { KeyObject } from 'node:crypto'
 import { accessSync, constants } from 'node:fs'
-import { dirname, sep } from 'node:path'
+import { dirname } from 'node:path'
 import type { Environment } from '#main/run/run.ts'
-import type { ThisBuild } from '#main/start/settings.ts'
+import { runningProgram, type ThisBuild } from '#main/start/settings.ts'
 import { type Channel, readKey } from './release.ts'
 
 export interface UpdateFeed {
@@ -30,17 +30,6 @@ function canReplace(program: string) {
   } catch {
     return false
   }
-}
-
-/**
- * An AppImage is one file, and says which. So does one that we were only started from, such as an editor with a terminal:
- * that is none of our business.
- */
-export function runningProgram({ platform, packaged, resources }: ThisBuild, environment: Environment): string | null {
-  const { APPIMAGE, APPDIR } = environment
-  if (platform !== 'linux' || !APPIMAGE) return null
-  const isOurs = packaged ? APPDIR && resources?.startsWith(`${APPDIR}${sep}`) : environment.RIDAVUZ_UPDATE_URL
-  return isOurs ? APPIMAGE : null
 }
 
 export function readFeedUrl(text: string | undefined): URL | null {

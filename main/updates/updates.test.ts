@@ -303,6 +303,15 @@ describe('the restart', () => {
     expect(createWorld(world.userData, world.folder).state().phase).toBe('idle')
   })
 
+  test('leaves a version alone that the person has put there meanwhile', async () => {
+    const world = createWorld()
+    await world.download()
+    writeFileSync(join(world.folder, 'Ridavuz.AppImage'), 'an even newer program')
+    await world.handleUpdateCommand({ op: 'restart' })
+    await world.until('error')
+    expect([world.state().problem, world.program()]).toEqual(['install', 'an even newer program'])
+  })
+
   test.each<[op: UpdateCommand, phase: string]>([
     [{ op: 'cancel' }, 'ready'],
     [{ op: 'channel', channel: 'beta' }, 'idle'],
