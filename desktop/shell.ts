@@ -168,6 +168,8 @@ export interface Windows {
   /** Open windows of the host in the order in which they were opened. The shell's own dialogs never count. */
   all(): ShellWindow[]
   readonly focused: ShellWindow | null
+  /** Shows at the icon of each window how much of something is done, from 0 to 1; null: nothing is under way. */
+  setProgress(part: number | null): void | Unsupported
   readonly onOpened: Listen<[window: ShellWindow]>
   /** A person wants to close a window. Heard here first, then by the window's own `onClose`. */
   readonly onClose: Listen<[window: ShellWindow, request: Refusable]>

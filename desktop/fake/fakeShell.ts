@@ -156,6 +156,8 @@ export interface Computer {
 
 export interface Seen {
   look(window: ShellWindow): WindowLook
+  /** What the icons of all windows show. */
+  readonly progress: number | null
   readonly dialogs: readonly AskedDialog[]
   readonly notices: readonly ShownNotice[]
   readonly badge: number
@@ -283,6 +285,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     },
     seen: {
       look: windows.lookOf,
+      get progress() {
+        return windows.progress()
+      },
       dialogs: dialogs.asked,
       notices: notices.shown,
       get badge() {

@@ -46,6 +46,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
   const onClose = createSignal<[ShellWindow, Refusable]>()
   const focus = createFocus()
   let made = 0
+  let progress: number | null = null
   let turn: Promise<unknown> = Promise.resolve()
 
   function create(options: WindowOptions): OpenWindow {
@@ -214,6 +215,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
     get focused() {
       return focus.window
     },
+    setProgress: (part) => void (progress = part),
     onOpened: opened.on,
     onClose: onClose.on,
   }
@@ -230,6 +232,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
     lookOf: (window: ShellWindow): WindowLook => entryOf(window).look,
     pressClose: (window: ShellWindow) => entryOf(window).pressClose(),
     change: (window: ShellWindow, state: Partial<State>) => entryOf(window).change(state),
+    progress: () => progress,
     focus: focus.give,
     setMicrophone: (page: FakePage['page'], allowed: boolean) => {
       for (const entry of open) if (entry.window.page === page) entry.page.setMicrophone(allowed)

@@ -69,6 +69,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
   shell.app.lookAfter = (program) => void lookedAfter.push(program)
   const asked: string[] = []
   const phases: string[] = []
+  const progress: (number | null)[] = []
   const updates = createUpdates({
     shell,
     clock: { ...clock, after: (ms, run) => (ms === 30_000 && !world.isSilent ? () => {} : clock.after(ms, run)) },
@@ -92,6 +93,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     broadcastHostState() {
       const { phase, percent } = updates.updateStateForPages()!
       phases.push(percent ? `${phase} ${percent}` : phase)
+      progress.push(shell.seen.progress)
     },
     noteProblem() {},
     logError() {},
@@ -123,6 +125,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     asked,
     lookedAfter,
     phases,
+    progress,
     state,
     until,
     async download() {
@@ -198,6 +201,7 @@ describe('a download', () => {
     await world.until('error')
     expect(world.state()).toMatchObject({ problem: 'download', version: '2.0.0' })
     expect(world.phases).toContain('downloading 25')
+    expect(world.progress.slice(-3)).toEqual([0.01, 0.25, null])
 
     const next = createWorld(world.userData, world.folder)
     next.send = send

@@ -54,8 +54,14 @@ export function createUpdates(needs: UpdatesNeeds) {
   let coordinator: UpdateCoordinator | null = null
   let menuChanged = () => {}
   const menu = createUpdateMenu({ ...needs, version: build.version, coordinator: () => coordinator })
+  /** What the windows' icons show. */
+  let progress: number | null = null
 
   function publish() {
+    const state = coordinator?.state()
+    const part = state?.phase === 'downloading' ? Math.max(0.01, state.percent / 100) : null
+    if (part !== progress) needs.shell.windows.setProgress(part)
+    progress = part
     menuChanged()
     broadcastHostState()
   }

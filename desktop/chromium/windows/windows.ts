@@ -90,6 +90,7 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
     get focused() {
       return [...open].find((window) => window.focused) ?? null
     },
+    setProgress: () => needs.unsupported('progress at a window’s icon'),
     onOpened: opened.on,
     onClose: close.on,
   }
