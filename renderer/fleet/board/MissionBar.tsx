@@ -11,6 +11,7 @@ import { useTrustObjection } from '#renderer/fleet/useTrustObjection.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronRightIcon, ChevronsUpDownIcon, PlayIcon, StopIcon } from '#renderer/kit/icons/icons.ts'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { BoardStatusMark } from './BoardStatusMark.tsx'
 import styles from './board.module.css'
 import type { Mission } from './useMission.ts'
@@ -130,6 +131,9 @@ function Assignments({ run: { task_specs: specs, workflow, target } }: { run: Fl
   )
 }
 
+/** What was pressed often goes with it: who has started can only stop. */
+const handsFocus = handsFocusWithin('[data-fleet-board]', '[data-fleet-run-start], [data-fleet-run-stop]')
+
 interface MissionWaysProps {
   id: string
   status: string
@@ -168,6 +172,7 @@ export function MissionWays({ id, status, canStart, isShown, onChanged }: Missio
     className: styles.halt,
     disabled: !isReady || busy !== null,
     focusableWhenDisabled: true,
+    ref: handsFocus,
     'data-fleet-run-stop': id,
     onClick: () => void act('stop'),
   }
@@ -199,6 +204,7 @@ export function MissionWays({ id, status, canStart, isShown, onChanged }: Missio
           loading={busy === 'start'}
           disabled={folder === null || !isReady || busy !== null}
           focusableWhenDisabled
+          ref={handsFocus}
           data-fleet-run-start={id}
           onClick={() => void act('start')}
         >

@@ -32,7 +32,7 @@ export function MemberFields(props: MemberFieldsProps): ReactNode {
   const choiceLabel = translate('fleet.mission.choice')
   const chosen = choiceName(choice, choices, providerPins)
   return (
-    <fieldset className={styles.member}>
+    <fieldset className={styles.member} data-vuzez-member={id}>
       <legend>{translate('fleet.mission.vuzez', { n: formatNumber(number) })}</legend>
       {onRemove && (
         <IconButton

@@ -15,6 +15,7 @@ import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
@@ -67,11 +68,24 @@ export function MissionForm(props: MissionFormProps): ReactNode {
 
   function show(refusal: Refusal) {
     setProblem(refusal)
-    if (refusal.paths !== undefined) {
-      requestAnimationFrame(() => {
-        form.current?.querySelector<HTMLElement>(`[data-vuzez-paths="${refusal.paths}"]`)?.focus()
-      })
-    }
+    if (refusal.paths !== undefined) focusSoon(`[data-vuzez-paths="${refusal.paths}"]`)
+  }
+
+  /** Once it is drawn. */
+  function focusSoon(field: string) {
+    requestAnimationFrame(() => form.current?.querySelector<HTMLElement>(field)?.focus())
+  }
+
+  function add() {
+    const member = newMember()
+    store.setState({ members: [...members, member] })
+    focusSoon(`[data-vuzez-member="${member.id}"] input`)
+  }
+
+  function remove(id: string) {
+    const fields = form.current?.querySelector<HTMLElement>(`[data-vuzez-member="${id}"]`)
+    if (fields) focusNeighbourOf(fields, form.current!)
+    store.setState({ members: members.filter((member) => member.id !== id) })
   }
 
   async function submit(event: FormEvent) {
@@ -84,10 +98,10 @@ export function MissionForm(props: MissionFormProps): ReactNode {
     const result = await queueMission(draft, { api, workspace, person, can, choices, isWanted: isHere })
     if (result.kind === 'left') return
     if (result.kind === 'made') {
-      clearDraft(store, draft)
-      team.save(team.isReused ? text : null)
       if (isHere()) props.onCreated(result.run, result.warnings)
-      return
+      team.save(team.isReused ? text : null)
+      // The form goes with it.
+      return clearDraft(store, draft)
     }
     if (!isHere()) return
     const { stale, saved, uncertain, mismatchedRunId, message } = result.refusal
@@ -163,11 +177,7 @@ export function MissionForm(props: MissionFormProps): ReactNode {
             disabled={busy}
             isMeant={problem?.paths === member.id}
             onChange={(more) => changeMember(store, member.id, more)}
-            onRemove={
-              members.length > 1
-                ? () => store.setState({ members: members.filter(({ id }) => id !== member.id) })
-                : undefined
-            }
+            onRemove={members.length > 1 ? () => remove(member.id) : undefined}
           />
         ))}
         <Button
@@ -176,7 +186,7 @@ export function MissionForm(props: MissionFormProps): ReactNode {
           icon={<PlusIcon size={16} />}
           disabled={busy || members.length >= mostMembers}
           focusableWhenDisabled
-          onClick={() => store.setState({ members: [...members, newMember()] })}
+          onClick={add}
         >
           {translate('fleet.mission.add')}
         </Button>

@@ -5,6 +5,7 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { focusedElement, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
 import { useMissionDraft } from './draft.ts'
 import { MissionForm, type MissionFormProps } from './MissionForm.tsx'
 import { firstMembers, teamKey } from './team.ts'
@@ -44,6 +45,13 @@ export function MissionFormGate({ coordinatorThreadId, children, ...form }: Miss
   const { store, draft } = useMissionDraft()
   const [isFresh, setFresh] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
+  const isOpen = can !== null && draft.isOpen
+  useEffect(() => {
+    if (!isOpen) return
+    return () => {
+      requestAnimationFrame(() => hasLayoutBox(focusedElement()) || button.current?.focus({ preventScroll: true }))
+    }
+  }, [isOpen])
   if (!can || folder === null) return children(null)
 
   function open() {
@@ -57,7 +65,6 @@ export function MissionFormGate({ coordinatorThreadId, children, ...form }: Miss
   function close() {
     store.setState({ isOpen: false })
     setFresh(false)
-    requestAnimationFrame(() => button.current?.focus({ preventScroll: true }))
   }
   if (draft.isOpen) {
     return <MissionForm {...form} {...{ store, draft, can, isFresh }} workspace={folder} onClose={close} />

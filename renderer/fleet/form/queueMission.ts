@@ -34,7 +34,11 @@ export interface Refusal {
 }
 
 /** What the person can see for themselves. */
-export function objectionTo({ name, goal, members }: Pick<MissionDraft, 'name' | 'goal' | 'members'>): Refusal | null {
+export function objectionTo({
+  name,
+  goal,
+  members,
+}: Pick<MissionDraft, 'name' | 'goal'> & { members: readonly MissionMember[] }): Refusal | null {
   if (members.some(({ choice }) => choice === 'unavailable')) return { message: translate('fleet.pool.changed') }
   const isComplete = name.trim() && goal.trim() && members.every(({ name, brief }) => name.trim() && brief.trim())
   if (!isComplete) return { message: translate('fleet.mission.fields_required') }

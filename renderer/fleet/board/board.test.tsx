@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { type ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createFleetWorld, run, showBoard, worker } from '#renderer/fleet/testing/missions.tsx'
+import { needOf } from './need.ts'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+const textOf = (id: string) => find(`[data-fleet-worker-card="${id}"]`)?.textContent
+const isThere = (id: string) => expect.poll(() => textOf(id)).toBeDefined()
+
+test.each([
+  [null, null],
+  ['  ', null],
+  ['It is stuck', { text: 'It is stuck', questionId: null, approvalId: null }],
+  [
+    { kind: 'question', id: 'q', message: 'Which?' },
+    { text: 'Which?', questionId: 'q', approvalId: null },
+  ],
+  [
+    { state: 'blocked', reason: 'no wind' },
+    { text: 'blocked: no wind', questionId: null, approvalId: null },
+  ],
+])('%j says that a worker needs %j', (alert_state, need) => expect(needOf({ alert_state })).toEqual(need))
+
+test('a worker can be interrupted, stopped and restarted as far as that makes sense', async () => {
+  const engine = createFleetWorld()
+  engine.runs = [run('a', 'running')]
+  const states = { busy: 'isr', starting: 'is', draining: 's', retired: '', Completed: 'r', offline: 'r' }
+  engine.workers = { a: Object.keys(states).map((status) => worker(status, status)) }
+  showBoard(engine)
+  await isThere('offline')
+  const can = (status: string) =>
+    ['interrupt', 'stop', 'restart']
+      .filter((action) => !find(`[data-fleet-worker-${action}="${status}"][aria-disabled]`))
+      .map((action) => action[0])
+      .join('')
+  expect(Object.fromEntries(Object.keys(states).map((status) => [status, can(status)]))).toEqual(states)
+})
+
+test('what goes wrong stands where it was pressed, and on no other mission', async () => {
+  const engine = createFleetWorld()
+  engine.runs = [run('a', 'running'), run('b', 'paused')]
+  engine.workers = { a: [worker('one', 'busy'), worker('two', 'busy')], b: [worker('three', 'failed')] }
+  let answer = (_: ReturnType<typeof ok>) => {}
+  engine.answer = (line) => (line.endsWith('/interrupt') ? new Promise((done) => (answer = done)) : undefined)
+  showBoard(engine)
+  await isThere('two')
+  const interrupt = find('[data-fleet-worker-interrupt="two"]')!
+  await userEvent.dblClick(interrupt)
+  expect(engine.changes).toHaveLength(1)
+  answer(refusal(409, 'over', 'It has just ended.'))
+  await expect.poll(() => textOf('two')).toContain('It has just ended.')
+  expect(textOf('one')).not.toContain('It has just ended.')
+
+  await userEvent.click(interrupt)
+  await button('Mission: Mission a').click()
+  await page.getByRole('menuitemradio', { name: 'Mission b' }).click()
+  await isThere('three')
+  answer(refusal(409, 'over', 'Too late.'))
+  await expect.element(button('Start mission')).toBeVisible()
+  expect(document.body.textContent).not.toContain('Too late.')
+})
