@@ -3,15 +3,11 @@ import type { AgentRun, AgentUsage } from '#core/engine/agentRuns.ts'
 import type { TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { openAsks } from '#engine/threads/asks.ts'
-import { firstLine } from '#engine/threads/begin.ts'
-import { cut } from '#engine/threads/cut.ts'
 import type { NewEvent } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import type { Attempt, Mission, Task } from './kept.ts'
-
-const longestTitle = 100
 
 const usageOf = (turn: TurnRecord | null): AgentUsage | undefined => {
   if (!turn?.usage) return undefined
@@ -24,8 +20,8 @@ const usageOf = (turn: TurnRecord | null): AgentUsage | undefined => {
 
 const about = ({ id, agent_id, name }: Mission) => ({ agent_id, agent_name: name, title: name, run_id: id })
 
-const aboutWorker = (mission: Mission, { name, objective, role, agent_profile }: Task, { id, changes }: Attempt) => ({
-  ...{ agent_id: id, agent_name: name, title: cut(firstLine(objective), longestTitle) || name, run_id: id },
+const aboutWorker = (mission: Mission, { name, role, agent_profile }: Task, { id, changes }: Attempt) => ({
+  ...{ agent_id: id, agent_name: name, title: name, run_id: id },
   ...{ parent_run_id: mission.id, spawn_depth: 1, fleet_role: role },
   ...(agent_profile && { profile_id: profileOf(agent_profile) }),
   ...(changes?.length && { dispatch: { changes } }),

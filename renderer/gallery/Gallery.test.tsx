@@ -4,11 +4,9 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { fill } from '#renderer/foundation/slots.ts'
 import { ToastProvider } from '#renderer/kit/toast/ToastProvider.tsx'
 import { Gallery } from './Gallery.tsx'
 import { connectorCards, suggestion } from './sessionSamples.ts'
-import { SuggestedTasks } from './slots.ts'
 
 // Hundreds of controls at once: a busy machine takes its time over them.
 vi.setConfig({ testTimeout: 120_000 })
@@ -106,14 +104,9 @@ describe.each(['dark', 'light'])('in the %s theme', (theme) => {
 })
 
 test('a suggestion that is started becomes a running session', async () => {
-  fill(SuggestedTasks, ({ suggestions, started, starting, onStart }) => (
-    <button type="button" onClick={() => onStart?.(suggestion.id)}>
-      {`${suggestions.length} suggested, ${started.length} started${starting ? ', starting' : ''}`}
-    </button>
-  ))
-  onTestFinished(() => fill(SuggestedTasks, () => null))
   await show()
-  await page.getByText('1 suggested, 1 started').click()
-  await expect.element(page.getByText('1 suggested, 1 started, starting')).toBeVisible()
-  await expect.element(page.getByText('0 suggested, 2 started', { exact: true })).toBeVisible()
+  const session = () => document.querySelector(`[data-session="${suggestion.id}"]`)
+  expect(session()).toBeNull()
+  await page.getByRole('button', { name: 'Start', exact: true }).first().click()
+  await expect.poll(() => session()?.textContent).toContain(suggestion.title)
 })

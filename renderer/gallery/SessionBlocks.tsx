@@ -21,7 +21,8 @@ import {
   tasks,
   WORKED_MS,
 } from './sessionSamples.ts'
-import { LinkedSessions, SessionSummaryRow, SuggestedTaskCard, SuggestedTasks } from './slots.ts'
+import { LinkedSessions, SessionSummaryRow } from '#renderer/transcript/agents/LinkedSessions.tsx'
+import { SuggestedTaskCard, SuggestedTasks } from '#renderer/transcript/agents/SuggestedTasks.tsx'
 import { useSampleStart } from './useSampleStart.ts'
 
 const { running, needsYou, ready, blocked, resting } = sessions
@@ -85,16 +86,12 @@ export function SessionBlocks(): ReactNode {
       <Block name="SuggestedTasks" caption="SuggestedTasks · open, one started, ActivityLine">
         <LiveSuggestions since={since} />
       </Block>
-      <Block
-        name="SuggestedTaskCard"
-        caption="SuggestedTaskCard · starting, collapsed · SuggestedTasks closed"
-        needs={SuggestedTaskCard}
-      >
+      <Block name="SuggestedTaskCard" caption="SuggestedTaskCard · starting, collapsed · SuggestedTasks closed">
         <SuggestedTaskCard suggestion={suggestion} status="starting" />
         <SuggestedTaskCard suggestion={suggestion} status="collapsed" />
         <SuggestedTasks suggestions={[suggestion]} started={[running]} defaultOpen={false} />
       </Block>
-      <Block name="AgentRow" caption="AgentRow · started sessions" needs={SessionSummaryRow}>
+      <Block name="AgentRow" caption="AgentRow · started sessions">
         <ul>
           {[needsYou, ready, blocked, resting].map((session) => (
             <li key={session.id}>
@@ -123,7 +120,7 @@ export function SessionBlocks(): ReactNode {
           <ConnectorResultCard key={id} card={card} />
         ))}
       </Block>
-      <Block name="LinkedSessions" caption="LinkedSessions · Overview panel" needs={LinkedSessions}>
+      <Block name="LinkedSessions" caption="LinkedSessions · Overview panel">
         <LiveLinkedSessions since={since} />
       </Block>
     </Surface>

@@ -2,13 +2,13 @@
 import type { TaskItem } from '#renderer/composer/status/taskRules.ts'
 import { mcpCardOf } from '#renderer/foundation/thread/mcpCard.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
-import type { SessionSummary, Suggestion } from './slots.ts'
+import type { SessionSummary, SuggestedTask } from '#renderer/transcript/agents/sessions.ts'
 
-export const suggestion: Suggestion = {
+export const suggestion: SuggestedTask = {
   id: 'resume-uploads',
   title: 'Resume uploads after a lost connection',
   reference: 'TIDE-142',
-  source: 'Issue tracker',
+  suggestedBy: 'Issue tracker',
   description:
     'Large uploads start from zero when the connection drops. Ask the server for its offset and go on there.',
 }

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import { sessions, suggestion } from './sessionSamples.ts'
-import type { SessionSummary, Suggestion } from './slots.ts'
+import type { SessionSummary, SuggestedTask } from '#renderer/transcript/agents/sessions.ts'
 
 const START_MS = 1600
 
 interface Lists {
-  suggestions: readonly Suggestion[]
+  suggestions: readonly SuggestedTask[]
   started: readonly SessionSummary[]
   starting: string | null
 }

@@ -91,7 +91,9 @@ function useEarlierPrompts(box: Box) {
   return (): readonly string[] => {
     const view = readConversation(registry, activeId)?.view
     if (!view) return readRecentPrompts(box.facts.person, box.facts.folder)
-    return view.transcript.flatMap((row) => (row.kind === 'person' && row.text.trim() ? [row.text] : []))
+    return view.transcript.flatMap((row) =>
+      row.kind === 'person' && !row.isFromPeer && row.text.trim() ? [row.text] : [],
+    )
   }
 }
 

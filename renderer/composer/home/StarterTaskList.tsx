@@ -1,10 +1,8 @@
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import { composerStore } from '#renderer/foundation/kept/drafts.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { Button } from '#renderer/kit/button/Buttons.tsx'
 import {
   BugIcon,
   FlaskIcon,
@@ -15,9 +13,8 @@ import {
   MapIcon,
 } from '#renderer/kit/icons/icons.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { SuggestedTasks } from '#renderer/transcript/agents/SuggestedTasks.tsx'
 import { failure } from './firstTurn.ts'
-import styles from './rows.module.css'
-import { SuggestedTasks, type SuggestedTasksProps } from './slots.ts'
 import { type StarterId, starterTasks } from './starterTasks.ts'
 import type { HomePage } from './useHomePage.ts'
 
@@ -50,11 +47,20 @@ export function StarterTasks({ page, onWrite }: { page: HomePage; onWrite(text: 
     onWrite(promptOf(id))
   }
 
-  const List = isFilled(SuggestedTasks) ? SuggestedTasks : PlainTasks
+  const suggestions = tasks.map((task) => {
+    const TaskIcon = icons[task.id]
+    return { ...task, icon: <TaskIcon size={16} /> }
+  })
   return (
-    <div data-empty-starter-tasks="">
-      <List suggestions={tasks} starting={starting} onStart={(id) => void begin(id)} onDoItHere={write} />
-    </div>
+    <section aria-label={translate('sessions.suggested_tasks')} data-empty-starter-tasks="">
+      <SuggestedTasks
+        {...{ suggestions, starting }}
+        showOptions={false}
+        defaultOpen={false}
+        onStart={(id) => void begin(id)}
+        onDoItHere={write}
+      />
+    </section>
   )
 }
 
@@ -65,46 +71,4 @@ const icons: Record<StarterId, Icon> = {
   'starter:files': FolderIcon,
   'starter:plan': ListChecksIcon,
   'starter:debug': BugIcon,
-}
-
-/** A task's row writes it into the composer; the button at its end sends it as it is. */
-function PlainTasks({ suggestions, starting, onStart, onDoItHere }: SuggestedTasksProps) {
-  const headingId = useId()
-  const start = translate('routines.start')
-  return (
-    <section aria-labelledby={headingId}>
-      <h3 id={headingId} className={styles.label}>
-        {translate('sessions.suggested_tasks')}
-      </h3>
-      <ul>
-        {suggestions.map(({ id, title, description }) => {
-          const TaskIcon = icons[id]
-          return (
-            <li key={id} className={styles.task} data-starter-task={id}>
-              <button
-                type="button"
-                className={styles.row}
-                title={description}
-                data-ring="inside"
-                onClick={() => onDoItHere(id)}
-              >
-                <TaskIcon />
-                <span className="cut">{title}</span>
-              </button>
-              <Button
-                variant="ghost"
-                className={styles.start}
-                aria-label={translate('common.pair', { a: start, b: title })}
-                loading={starting === id}
-                data-ring="inside"
-                onClick={() => onStart(id)}
-              >
-                {start}
-              </Button>
-            </li>
-          )
-        })}
-      </ul>
-    </section>
-  )
 }

@@ -478,20 +478,22 @@ describe('the first send', () => {
 
   it('writes the task that was tried last, and behind the person’s own words', async () => {
     await ready()
-    const [review, tests] = [button('Review recent changes'), button('Run tests and fix failures')]
     const prompt = translate('empty.starter.tests_prompt')
-    await review.click()
-    await tests.click()
+    await button('Suggested tasks 3').click()
+    await button('Do it here').click()
+    await button('Run tests and fix failures').click()
+    await button('Do it here').click()
     await expect.element(field()).toHaveValue(prompt)
     await field().fill('mine')
-    await tests.click()
+    await button('Do it here').click()
     await expect.element(field()).toHaveValue(`mine\n${prompt}`)
   })
 
   it('starts a task without touching what the person has written', async () => {
     const home = await ready()
     await field().fill('mine')
-    await page.getByRole('button', { name: /^Start.*Review/ }).click()
+    await button('Suggested tasks 3').click()
+    await button('Start').click()
     await expect.poll(() => home.sent('POST /v1/threads/new-0/turns')[0]?.prompt).toContain('on branch main')
     expect(draftAt('new:folder:/work').getState().text).toBe('mine')
   })

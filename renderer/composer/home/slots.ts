@@ -2,20 +2,8 @@
 import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ModelFields, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import type { StarterTask } from './starterTasks.ts'
 
 export const CompanionHero = componentSlot<{ name: string; size: number }>()
-
-export interface SuggestedTasksProps {
-  suggestions: readonly StarterTask[]
-  /** The id of the task that is being started. */
-  starting: string | null
-  onStart(id: string): void
-  onDoItHere(id: string): void
-}
-
-/** Without it the tasks are a plain list. */
-export const SuggestedTasks = componentSlot<SuggestedTasksProps>()
 
 // Worktrees --------------------------------------------------------------------------------------------------------------
 

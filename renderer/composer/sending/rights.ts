@@ -1,5 +1,6 @@
 /** What the person may do in a conversation. */
 import type { ConversationListing } from '#renderer/foundation/state/list/listings.ts'
+import type { ConversationHandle } from '#renderer/foundation/state/useConversation.ts'
 import { parseExecutor } from '#renderer/foundation/state/summaries/executor.ts'
 import { canStopTurn, mayApprove } from '#renderer/foundation/thread/permissions.ts'
 import type { ThreadState } from '#renderer/foundation/thread/types.ts'
@@ -30,6 +31,13 @@ export function rightsOf(state: ThreadState, meta: ConversationListing): Rights 
     canSend: isAlone || mayApprove(role) || role === 'member',
     canControlTurn: isAlone || canStopTurn(state, role),
   }
+}
+
+/** Its owner, and who has asked for the agent. */
+export function mayStopAgent({ state, meta }: Pick<ConversationHandle, 'state' | 'meta'>, key: string): boolean {
+  const agent = state.agents.get(key)
+  const requester = agent?.dispatch?.requester ?? agent?.requester
+  return rightsOf(state, meta).owner || (Boolean(requester) && requester?.id === state.me)
 }
 
 /** An agent from outside does the work, by the word of the list or of the conversation itself. */

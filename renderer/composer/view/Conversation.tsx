@@ -18,7 +18,7 @@ import { ConversationFooter } from './ConversationFooter.tsx'
 import type { Facts, ViewProps } from './facts.ts'
 import { NeedsDrawerFeed } from './NeedsDrawerFeed.tsx'
 import { ReplyCards } from './ReplyCards.tsx'
-import { AgentRollups, GroupTypingLine, VoiceTaskCard } from './slots.ts'
+import { GroupTypingLine, VoiceTaskCard } from './slots.ts'
 import { TranscriptPane } from './TranscriptPane.tsx'
 import { useAnnouncements } from './useAnnouncements.ts'
 import { useNeedFocus } from './useNeedFocus.ts'
@@ -26,6 +26,7 @@ import { useThreadActions } from './useThreadActions.ts'
 import { useTitle } from './useTitle.ts'
 import styles from './view.module.css'
 
+const AgentRollups = lazyPart(async () => (await import('#renderer/transcript/agents/AgentRollups.tsx')).AgentRollups)
 const ReceiptDialog = lazyPart(async () => (await import('#renderer/composer/rewind/ReceiptDialog.tsx')).ReceiptDialog)
 const RewindDialog = lazyPart(async () => (await import('#renderer/composer/rewind/RewindDialog.tsx')).RewindDialog)
 

@@ -2,6 +2,7 @@
 import { memo, type Ref, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import type { Outbox } from '#renderer/composer/sending/outbox.ts'
+import { mayStopAgent } from '#renderer/composer/sending/rights.ts'
 import { useStoppedTurns } from '#renderer/composer/sending/stop.ts'
 import { followStoppedMarks, timeOfEntry, turnOfEntry } from '#renderer/composer/sending/stoppedMarks.ts'
 import { useRegistry } from '#renderer/foundation/state/contexts.ts'
@@ -65,7 +66,7 @@ export function useAgentTitle(id: string): (approval: ApprovalView) => string | 
   )
 }
 
-function useRowHooks({ id, threadId, shared, owner, isAgent, running }: Facts, actions: ThreadActions) {
+function useRowHooks({ id, threadId, shared, isAgent, running }: Facts, actions: ThreadActions) {
   const registry = useRegistry()
   const isMutating = useStore(actions.mutating)
   const canFork = !shared && !isAgent
@@ -82,9 +83,8 @@ function useRowHooks({ id, threadId, shared, owner, isAgent, running }: Facts, a
         at: (entry) => timeOfEntry(state()?.entries.get(entry)),
         isMine: ({ you, author }) => you || (!shared && !author),
         mayStop({ key }) {
-          const agent = state()?.agents.get(key)
-          const requester = agent?.dispatch?.requester ?? agent?.requester
-          return owner || (Boolean(requester) && requester?.id === state()?.me)
+          const entry = registry.get(id)
+          return Boolean(entry) && mayStopAgent({ state: entry!.conv.store.getState(), meta: entry!.meta }, key)
         },
       } satisfies Partial<TranscriptProps>,
       forks: { onFork: (entry) => atTurn(entry, actions.forkAt) } satisfies Partial<TranscriptProps>,
@@ -95,7 +95,7 @@ function useRowHooks({ id, threadId, shared, owner, isAgent, running }: Facts, a
         onRewindMessage: (entry, text) => atTurn(entry, (turnId) => askRewind({ threadId, turnId, text })),
       } satisfies Partial<TranscriptProps>,
     }
-  }, [registry, id, threadId, shared, owner, actions])
+  }, [registry, id, threadId, shared, actions])
 
   return { ...reads, ...(canFork && forks), ...(canRetry && retries) }
 }

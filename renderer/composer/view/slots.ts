@@ -41,7 +41,6 @@ export const recycleVuzezHome = slot(async (_recycling: Recycling): Promise<Text
 type Rows = readonly TranscriptEntry[]
 
 export const VoiceTaskCard = componentSlot<{ threadId: string; workspace: string | null }>()
-export const AgentRollups = componentSlot()
 export const SynthesizedVuzezCards = componentSlot<{ transcript: Rows; artifacts: readonly object[] }>()
 export const GroupTypingLine = componentSlot()
 

@@ -96,3 +96,9 @@ export const AgentExecutionFacts = ({ agent }: { agent: AgentView }): ReactNode 
     access={agent.execution?.access ?? {}}
   />
 )
+
+/** It works elsewhere than its conversation, or has rights of its own. */
+export const hasOwnExecution = ({ cloud, environment, execution }: AgentView): boolean =>
+  cloud ||
+  Boolean(environment || execution?.environment || execution?.workspace) ||
+  Object.keys(execution?.access ?? {}).length > 0

@@ -2,6 +2,7 @@
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import type { AgentDispatch, AgentUsage, FileChange } from '#core/engine/agentRuns.ts'
+import { isMissionId } from '#core/engine/fleet.ts'
 import { pullRequestLink } from '#renderer/foundation/wire/links.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { remembered } from './identity.ts'
@@ -222,6 +223,14 @@ function setupLogOf(completed: AgentCompletion | null): AgentView['setupLog'] {
   if (!completed?.setupLog) return null
   const label = translate('agent.setup_log')
   return { label, title: completed.setupLog.title || label, text: completed.setupLog.text }
+}
+
+/** Those who do the work, each with the mission that it belongs to: a mission by itself does nothing. */
+export function agentsAtWork(agents: readonly AgentView[]): (AgentView & { initiative: string | null })[] {
+  const missions = new Map(agents.filter(({ runId }) => isMissionId(runId)).map(({ runId, title }) => [runId, title]))
+  return agents
+    .filter(({ runId }) => !missions.has(runId))
+    .map((agent) => ({ ...agent, initiative: missions.get(agent.parentRunId) ?? null }))
 }
 
 /** How long it has worked, or worked; null before it began. */

@@ -2,6 +2,7 @@
  * The rows of a conversation. A row belongs to its entry: the same entry, with the same things around it, gives the very
  * same row. So one more word of a reply makes one new row, however long the conversation is.
  */
+import { unwrapAgentMessage } from '#core/records/agentMessage.ts'
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
 import { localeVersion, translate } from '#renderer/foundation/texts/texts.ts'
 import { agentViewByKey } from './agentView.ts'
@@ -171,6 +172,12 @@ function senderOf(state: ThreadState, { id, turnId, author }: PersonEntry): [you
 
 const personRow = remembered((entry: PersonEntry, you: boolean, name: string | null): PersonRow => {
   const { id, text, images, author, at, blocks } = entry
+  const peer = unwrapAgentMessage(text)
+  if (peer) {
+    const { sender, body } = peer
+    const [writer, time] = [{ id: sender, name: sender }, formatClockTime(at)]
+    return { kind: 'person', isFromPeer: true, id, text: body, images, author: writer, name: sender, you: false, time }
+  }
   return { kind: 'person', id, text, images, author, name, you, time: formatClockTime(at), ...(blocks && { blocks }) }
 })
 

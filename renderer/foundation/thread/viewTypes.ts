@@ -189,6 +189,8 @@ export type TranscriptEntry =
 export interface PersonRow {
   kind: 'person'
   id: string
+  /** It came from an agent of another conversation, who is the author. */
+  isFromPeer?: true
   text: string
   images: readonly RuntimeImage[]
   author: PersonRef | null

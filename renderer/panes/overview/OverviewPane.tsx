@@ -9,6 +9,7 @@ import type { PaneProps } from '#renderer/panes/panel/pane.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
 import { openInSideBrowser } from '#renderer/shell/stores/workPane.ts'
 import styles from './overview.module.css'
+import { AgentsSection, ReadySection } from './sections/AgentSections.tsx'
 import { ApprovalsSection } from './sections/ApprovalsSection.tsx'
 import { ReportedChangesSection, WorkspaceChangesSection } from './sections/ChangesSection.tsx'
 import { EnvironmentSection } from './sections/EnvironmentSection.tsx'
@@ -44,7 +45,9 @@ function ConversationOverview({ id }: { id: string }) {
     <>
       <ApprovalsSection id={id} />
       <AttentionSection />
+      <ReadySection />
       {isShared ? <ReportedChangesSection /> : <WorkspaceChangesSection />}
+      <AgentsSection />
       <TasksSection />
       <BackgroundSection />
       <UsageSection />

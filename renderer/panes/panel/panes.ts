@@ -14,6 +14,7 @@ export const panes: Partial<Record<Pane, Fetch>> = {
   files: () => import('#renderer/panes/files/FilesPane.tsx'),
   editor: () => import('#renderer/panes/editor/EditorPane.tsx'),
   simulator: () => import('#renderer/panes/simulator/SimulatorPane.tsx'),
+  agents: () => import('#renderer/panes/overview/details/WorkPaneAgentsSection.tsx'),
   tasks: () => import('#renderer/panes/overview/details/WorkPaneTasksSection.tsx'),
   background: () => import('#renderer/panes/overview/details/WorkPaneBackgroundSection.tsx'),
   context: () => import('#renderer/panes/overview/details/WorkPaneContextSection.tsx'),

@@ -1,7 +1,8 @@
 /** An agent that this conversation started: a card while it works or is stuck, one line when it is done. */
 import { memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { AgentExecutionFacts, hasOwnExecution } from '#renderer/content/execution/ExecutionFacts.tsx'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { AgentView, ThreadCommands } from '#renderer/foundation/thread/types.ts'
@@ -10,13 +11,19 @@ import { afterFrame } from '#renderer/kit/core/page/timing.ts'
 import { ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu } from '#renderer/kit/menu/Menu.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { AgentResultMenu } from '#renderer/transcript/agents/AgentResultMenu.tsx'
+import { AgentSteps, ChangedFilesList, isAgentLive } from '#renderer/transcript/agents/pieces.tsx'
+import { useAgentResult } from '#renderer/transcript/agents/useAgentResult.ts'
 import { AgentAvatar } from '#renderer/transcript/marks/marks.tsx'
 import { ProblemLine } from '#renderer/transcript/notices/ProblemLine.tsx'
-import { DetailSheet, DispatchActions } from './DispatchActions.tsx'
+import { AgentDoings, ResultActions } from './DispatchActions.tsx'
 import styles from './dispatch.module.css'
-import { AgentFix, AgentStatus, AgentTitle, DraftPullRequest, IssueLink, isAgentLive } from './pieces.tsx'
-import { AgentExecutionFacts, AgentResultMenu, AgentSteps, ChangedFilesList, useAgentResult } from './slots.ts'
+import { AgentFix, AgentStatus, AgentTitle, DraftPullRequest, IssueLink } from './pieces.tsx'
 import { useAgentStop } from './useAgentStop.ts'
+
+const AgentDetailSheet = lazyPart(
+  async () => (await import('#renderer/transcript/agents/AgentDetailSheet.tsx')).AgentDetailSheet,
+)
 
 export interface DispatchCardProps {
   agent: AgentView
@@ -32,12 +39,14 @@ export const DispatchCard = memo(function DispatchCard(props: DispatchCardProps)
   const { agent } = shown
   const stop = useAgentStop(commands, agent.key)
   const canStop = mayStop && agent.canStop
-  const [sheetOpen, setSheetOpen] = useState(false)
+  /** Null until it is first asked for. */
+  const [sheetOpen, setSheetOpen] = useState<boolean | null>(null)
   const [confirming, setConfirming] = useState(false)
 
   const card = useRef<HTMLElement>(null)
   const [choice, setChoice] = useState<boolean | null>(null)
-  const expanded = choice ?? (isAgentLive(agent) || agent.state === 'blocked')
+  // A worker begins folded: its mission's card tells that work is under way.
+  const expanded = choice ?? ((isAgentLive(agent) && !agent.parentRunId) || agent.state === 'blocked')
   // The button that was pressed is gone; the one that undoes it takes the focus.
   useLayoutEffect(() => {
     if (choice !== null)
@@ -48,7 +57,8 @@ export const DispatchCard = memo(function DispatchCard(props: DispatchCardProps)
   const parts: FormProps = {
     agent,
     started: agent.startedFrom ?? shown.startedBy,
-    actions: <DispatchActions shown={shown} stop={canStop ? stop : null} onOpen={() => setSheetOpen(true)} />,
+    doings: <AgentDoings folded={!expanded} stop={canStop ? stop : null} onOpen={() => setSheetOpen(true)} />,
+    actions: <ResultActions {...shown} />,
     pullRequest: pull?.url && (
       <DraftPullRequest
         pr={agent.pr}
@@ -82,7 +92,7 @@ export const DispatchCard = memo(function DispatchCard(props: DispatchCardProps)
       agent={agent}
       canStop={canStop && !stop.pending}
       onStop={stop.run}
-      onReview={() => shown.openReview?.()}
+      onReview={shown.openReview}
       // Once the menu has given the focus back.
       onOpenPr={() => afterFrame(() => setConfirming(true))}
       onCopied={() => toasts.add({ title: translate('action.copied') })}
@@ -90,8 +100,15 @@ export const DispatchCard = memo(function DispatchCard(props: DispatchCardProps)
   )
   return (
     <>
-      {isFilled(AgentResultMenu) ? <ContextMenu menu={menu}>{region}</ContextMenu> : region}
-      <DetailSheet shown={shown} commands={commands} open={sheetOpen} onOpenChange={setSheetOpen} />
+      <ContextMenu menu={menu}>{region}</ContextMenu>
+      {sheetOpen !== null && (
+        <AgentDetailSheet
+          {...{ agent, commands }}
+          startedBy={shown.startedBy}
+          open={sheetOpen}
+          onOpenChange={setSheetOpen}
+        />
+      )}
     </>
   )
 })
@@ -100,12 +117,13 @@ interface FormProps {
   agent: AgentView
   /** From which profile, or by whom. */
   started: string | null
+  doings: ReactNode
   actions: ReactNode
   pullRequest: ReactNode
   onToggle(): void
 }
 
-const Expanded = ({ agent, started, actions, pullRequest, onToggle }: FormProps): ReactNode => (
+const Expanded = ({ agent, started, doings, actions, pullRequest, onToggle }: FormProps): ReactNode => (
   <>
     <div className={styles.head}>
       <AgentAvatar agent={agent} />
@@ -117,23 +135,24 @@ const Expanded = ({ agent, started, actions, pullRequest, onToggle }: FormProps)
       </div>
       <AgentStatus agent={agent} />
     </div>
-    <AgentExecutionFacts agent={agent} />
+    {hasOwnExecution(agent) && <AgentExecutionFacts agent={agent} />}
     <AgentSteps steps={agent.steps} live={isAgentLive(agent)} />
     <AgentFix agent={agent} />
     {agent.result?.changed && <ChangedFilesList changed={agent.result.changed} />}
     {pullRequest}
     <div className={styles.foot}>
-      <IssueLink issue={agent.issue} />
-      <span className="space" />
       <Button variant="ghost" data-size="compact" data-dispatch-hide="" onClick={onToggle}>
         {translate('action.hide_details')}
       </Button>
+      <IssueLink issue={agent.issue} />
+      <span className="space" />
+      {doings}
       {actions}
     </div>
   </>
 )
 
-const Compact = ({ agent, started, actions, pullRequest, onToggle }: FormProps): ReactNode => (
+const Compact = ({ agent, started, doings, actions, pullRequest, onToggle }: FormProps): ReactNode => (
   <>
     <div className={styles.bar}>
       <h3>
@@ -144,7 +163,10 @@ const Compact = ({ agent, started, actions, pullRequest, onToggle }: FormProps):
         </button>
       </h3>
       {started && <span className="unseen">{started}</span>}
-      <AgentStatus agent={agent} />
+      <span className={styles.either}>
+        <AgentStatus agent={agent} />
+        <span className={styles.doings}>{doings}</span>
+      </span>
       {actions}
     </div>
     {(agent.issue || pullRequest) && (

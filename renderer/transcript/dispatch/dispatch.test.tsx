@@ -27,13 +27,13 @@ test('a stop that fails says so on the card, until one works', async () => {
 
 test('it folds when the agent is done, keeps its links, and the focus follows the person’s toggle', async () => {
   const { tell } = spawn(vi.fn(), false)
-  await expect.poll(() => textsOf('[data-dispatch] button')).toEqual(['Hide details'])
+  await expect.poll(() => textsOf('[data-dispatch] button')).toEqual(['Hide details', 'Open agent'])
   const issue = { title: 'Uploads', url: 'https://linear.app/team/issue/abc-123/uploads' }
   const pr = { title: 'Resume', url: 'https://github.com/acme/site/pull/7' }
   tell('agent.completed', { ...agent, worker_status: 'completed', dispatch: { issue, pr } })
   await expect
     .poll(() => one('[data-dispatch]')?.textContent)
-    .toMatch(/^Tests · lost chunks.*ABC-123Draft PR · Resume$/)
+    .toMatch(/^Tests · lost chunks.*ABC-123acme\/site #7Resume/)
   await button('Tests · lost chunks').click()
   await expect.element(button('Hide details')).toHaveFocus()
   await button('Hide details').click()

@@ -3,9 +3,7 @@ import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
 import { type ReactNode, useState } from 'react'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { LinkConfirm } from '#renderer/content/links/LinkConfirm.tsx'
-import { LinkMenu } from '#renderer/content/links/LinkMenu.tsx'
 import { MessageLink } from '#renderer/content/links/MessageLink.tsx'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { agentElapsedMs } from '#renderer/foundation/thread/agentView.ts'
@@ -13,12 +11,11 @@ import type { AgentView, PullRequestView } from '#renderer/foundation/thread/typ
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SheetDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { PullRequestLabel } from '#renderer/transcript/agents/PullRequestLabel.tsx'
+import { isAgentLive } from '#renderer/transcript/agents/pieces.tsx'
 import { MarkStatusLine, useAgentIdentity } from '#renderer/transcript/marks/marks.tsx'
 import styles from './dispatch.module.css'
 import { issueKeyOf } from './issueKey.ts'
-import { PullRequestLabel } from './slots.ts'
-
-export const isAgentLive = ({ state }: AgentView) => ['starting', 'running', 'needs_you', 'stopping'].includes(state)
 
 /** Who it is, and fainter what it does. */
 export function AgentTitle({ agent }: { agent: AgentView }): ReactNode {
@@ -79,13 +76,7 @@ export function DraftPullRequest({
   const text = title ? translate('agent.draft_pr', { title }) : translate('agent.draft_pr_plain')
   return (
     <span ref={setAnchor} className={styles.pull} {...marks}>
-      {isFilled(PullRequestLabel) ? (
-        <PullRequestLabel pr={pr} fallback={{ url, text }} onOpen={() => onConfirming(true)} />
-      ) : (
-        <LinkMenu href={url} className="cut">
-          {text}
-        </LinkMenu>
-      )}
+      <PullRequestLabel pr={pr} fallback={{ url, text }} onOpen={() => onConfirming(true)} />
       <LinkConfirm href={url} open={confirming} onOpenChange={onConfirming} anchor={anchor} />
     </span>
   )

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { stopAgentRunOnce, useAgentStopPending } from './slots.ts'
+import { stopAgentRunOnce, useAgentStopPending } from '#renderer/transcript/agents/stops.ts'
 
 export type AgentStop = ReturnType<typeof useAgentStop>
 
 export function useAgentStop(commands: Pick<ThreadCommands, 'stopRun'>, agentKey: string) {
-  const isPendingElsewhere = useAgentStopPending(agentKey)
+  const isPendingElsewhere = useAgentStopPending(commands, agentKey)
   const [isPending, setPending] = useState(false)
   const [problem, setProblem] = useState<CommandOutcome | null>(null)
 

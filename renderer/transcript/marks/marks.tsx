@@ -11,7 +11,7 @@ import { StatusLine, type StatusLineProps } from '#renderer/kit/styled/status/St
 import { Creature } from '#renderer/shell/slots.ts'
 import styles from './marks.module.css'
 
-const states = { live: 'running', ready: 'ready', lantern: 'needs-you', danger: 'blocked' }
+export const states = { live: 'running', ready: 'ready', lantern: 'needs-you', danger: 'blocked' } as const
 
 interface MarkStatusLineProps extends Pick<StatusLineProps, 'word' | 'detail' | 'multiline' | 'className'> {
   mark: VuzezMark | null

@@ -1,10 +1,11 @@
-/** What a person wrote: this one's words in a bubble, somebody else's under their name. */
+/** What a person wrote: this one's words in a bubble, somebody else's under their name, another agent's in a frame. */
 import { memo, type ReactNode } from 'react'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { PersonRow } from '#renderer/foundation/thread/types.ts'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
+import { PeerMessageFrame } from '#renderer/content/peer/PeerMessageFrame.tsx'
 import { StyledToolbar, ToolbarItem } from '#renderer/kit/button/StyledToolbar.tsx'
 import { CheckIcon, CopyIcon, PencilIcon, RewindIcon } from '#renderer/kit/icons/icons.ts'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
@@ -43,7 +44,7 @@ export const UserMessageRow = memo(function UserMessageRow(props: UserMessageRow
         tabIndex={tabbable ? 0 : -1}
         aria-label={name ?? (mine ? translate('people.you') : undefined)}
         {...spoken}
-        className={styles[role]}
+        className={row.isFromPeer ? styles.peer : styles[role]}
         data-message-id={id}
         data-message-role={role}
         data-arrived={isArriving || undefined}
@@ -55,6 +56,8 @@ export const UserMessageRow = memo(function UserMessageRow(props: UserMessageRow
             </div>
             <OwnActions text={text} onEdit={onEdit} onRewind={onRewind} />
           </>
+        ) : row.isFromPeer ? (
+          <PeerMessageFrame sender={name ?? ''} body={text} timestamp={time} />
         ) : (
           <>
             <Avatar name={name ?? ''} size={22} decorative />

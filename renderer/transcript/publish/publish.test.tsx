@@ -72,7 +72,7 @@ test('tries are one operation until it is known how one ended', async () => {
   expect([second === first, third === first]).toEqual([true, false])
   // Of the three toasts, only the last has it.
   await button('Try again').click()
-  await expect.poll(() => one('[data-published-pr]')?.textContent).toBe('Draft PR')
+  await expect.poll(() => one('[data-published-pr]')?.textContent).toBe('a/b #1Draft PR')
 })
 
 test('the question goes away when a turn starts, and doesn’t come back', async () => {

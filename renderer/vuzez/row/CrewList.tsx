@@ -14,7 +14,11 @@ import { PullRequestChip } from '#renderer/kit/styled/references/ReferenceChips.
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { sessionRowStyles as rows } from '#renderer/sidebar/styles.ts'
-import { type AgentBucketGroup, bucketAgentsByInitiative, pullRequestBadge } from '#renderer/vuzez/crew/buckets.ts'
+import {
+  type AgentBucketGroup,
+  bucketAgentsByInitiative,
+  pullRequestBadge,
+} from '#renderer/transcript/agents/buckets.ts'
 import { stateOfAgent } from '#renderer/vuzez/crew/status.ts'
 import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
 import styles from './crew.module.css'

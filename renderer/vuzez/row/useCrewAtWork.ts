@@ -2,6 +2,7 @@ import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { useApp } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { agentsAtWork } from '#renderer/foundation/thread/agentView.ts'
 import type { AgentState, PullRequestView } from '#renderer/foundation/thread/types.ts'
 import { useChildSessions } from '#renderer/vuzez/crew/children.ts'
 import { type CrewState, homeStateOf } from '#renderer/vuzez/crew/status.ts'
@@ -31,9 +32,9 @@ export function useCrewAtWork(): { specialists: SpecialistAtWork[]; agents: Agen
   const here = useConversationPart(({ view }) => view.agents) ?? []
 
   const agents = new Map<string, AgentAtWork>(children.map((child) => [child.key, child]))
-  for (const { key: agent, title, state, started, pr } of here) {
+  for (const { key: agent, title, initiative, state, started, pr } of agentsAtWork(here)) {
     const key = `subagent:${activeId}:${agent}`
-    if (started) agents.set(key, { key, threadId: activeId, title, initiative: null, state, started, pr })
+    if (started) agents.set(key, { key, threadId: activeId, title, initiative, state, started, pr })
   }
   return {
     specialists: crew.ossels.map((one) => ({ one, ...homeStateOf(conversations, one.homeThreadId) })),

@@ -59,6 +59,9 @@ export const FleetTaskSpec = record(() => ({
   worker: orNull(record(() => ({ agent_profile: wordsOrNull, model: wordsOrNull, provider: wordsOrNull }))),
 }))
 
+/** Among the agents of a conversation, a mission is known by its run. */
+export const isMissionId = (run: string | null): boolean => run?.startsWith('mission_') ?? false
+
 export const FleetRun = record(() => ({
   id: someWords,
   name: wordsOrNull,

@@ -1,19 +1,16 @@
 /** What is under way in the conversation: its tasks and commands, and what went wrong with them. */
 import type { ReactNode } from 'react'
-import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { TextKey } from '#renderer/locales/en/index.ts'
-import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { WorkPaneTaskList } from '#renderer/panes/overview/tasks/TaskList.tsx'
 import { isJobLive, useAgeingJobs, useLiveJobs } from '#renderer/panes/panel/liveJobs.tsx'
 import { BackgroundJobRow } from '#renderer/shell/pieces/jobs/BackgroundJobRow.tsx'
 import { useThreadResourceKey, useThreadTodo } from '#renderer/shell/stores/threadResources.ts'
-import { openWorkPane, type WorkPaneDetail } from '#renderer/shell/stores/workPane.ts'
+import { AgentRows, useOverviewAgents } from './AgentSections.tsx'
+import { AllButton } from './AllButton.tsx'
 import { OverviewSection } from './OverviewSection.tsx'
-import styles from './sections.module.css'
 
 const MOST_TASKS = 3
 
@@ -58,11 +55,13 @@ export function AttentionSection(): ReactNode {
   )
   const { jobs, refresh } = useLiveJobs()
   const failed = jobs.filter(({ status }) => status === 'Failed' || status === 'TimedOut')
-  if (!isBlocked && need === null && failed.length === 0) return null
+  const { blocked } = useOverviewAgents()
+  if (!isBlocked && need === null && blocked.length + failed.length === 0) return null
   return (
     <OverviewSection id="attention" title={translate('overview.attention')}>
       {isBlocked && <StatusLine state="blocked" word={reason ?? translate('state.disconnected')} />}
       {need !== null && <StatusLine state="needs-you" word={need} multiline />}
+      <AgentRows agents={blocked} />
       {failed.length > 0 && <JobRows jobs={failed} onChanged={refresh} />}
     </OverviewSection>
   )
@@ -78,14 +77,5 @@ function JobRows({ jobs, onChanged }: { jobs: ReturnType<typeof useLiveJobs>['jo
         </li>
       ))}
     </ul>
-  )
-}
-
-function AllButton({ detail, label }: { detail: WorkPaneDetail; label: TextKey }) {
-  const openPane = useOpenPane()
-  return (
-    <Button variant="ghost" className={styles.more} onClick={() => openWorkPane(openPane, detail)}>
-      {translate(label)}
-    </Button>
   )
 }
