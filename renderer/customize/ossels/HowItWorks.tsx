@@ -71,7 +71,7 @@ export function HowItWorks({ form, isNew, nameRef, change, others, children }: H
 /** What is saved by now in place of that which the person has begun to change. */
 const Other = ({ text }: { text: string | undefined }) =>
   text !== undefined && (
-    <Notice tone="warning" title={translate('crew.edit_other')}>
+    <Notice tone="warning" announce={false} title={translate('crew.edit_other')}>
       <div className={styles.other}>{text}</div>
     </Notice>
   )

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { crewKey, updateCrew } from '#renderer/foundation/notices/crew.ts'
-import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/customize/place/register.ts'
@@ -14,6 +14,10 @@ type Kept = Record<string, unknown> & { id: string }
 
 /** What was changed is kept for longer than a test: each has specialists of its own. */
 function open(...names: string[]) {
+  return openFor(null, ...names)
+}
+
+function openFor(person: string | null, ...names: string[]) {
   const kept = new Map<string, Kept>()
   const put = (one: Kept) => {
     const revision = `${Number(kept.get(one.id)?.['revision'] ?? 0) + 1}`.padStart(64, '0')
@@ -24,6 +28,7 @@ function open(...names: string[]) {
   const engine = { kept, isAway: false }
   const world = createWorld()
   world.answer = (_, { method, path, body, target }) => {
+    if (path === '/api/model-providers') return ok({ models: [{ id: 'heron' }, 5, { model: 'plover' }] })
     if (target === 'platform' || !path.startsWith('/v1/ossels')) return undefined
     if (engine.isAway) return lost
     const id = path.split('/')[3]
@@ -33,7 +38,7 @@ function open(...names: string[]) {
     if (!kept.has(id)) return refusal(404, 'saved_vuzez_not_found')
     return method === 'PATCH' ? put({ ...(body as object), id }) : ok(kept.get(id))
   }
-  showInWindow(<OsselsPage />, { world })
+  showInWindow(<OsselsPage />, { world, state: hostState({}, person) })
   return engine
 }
 
@@ -71,7 +76,7 @@ test('what the Engine hasn’t confirmed is saved here, and tried again', async 
   await userEvent.click(page.getByRole('combobox', { name: 'Thinks with' }))
   await page.getByRole('option', { name: 'Default' }).click()
   await button('Save').click()
-  await expect.element(page.getByText(/^Saved on this device/)).toBeVisible()
+  await expect.element(page.getByText(/^Saved on this device/).first()).toBeVisible()
   engine.isAway = false
   await button('Try again').click()
   await expect.element(page.getByText('Pilot fish was updated')).toBeVisible()
@@ -86,7 +91,7 @@ test('somebody else’s change isn’t written over, and no word is lost for it'
   const theirs = { name: 'Theirs', instructions: 'Be brief.' }
   updateCrew(crewKey(null, '/work'), (crew) => patchVuzezIdentity(crew, 'twice', theirs))
   await button('Save').click()
-  await expect.element(page.getByText(/changed elsewhere/)).toBeVisible()
+  await expect.element(page.getByText(/changed elsewhere/).first()).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
   await userEvent.keyboard('{Escape}')
   await edit('Theirs')
@@ -104,13 +109,21 @@ test('what was written about one that is removed meanwhile can become another', 
   updateCrew(crewKey(null, '/work'), (crew) => removeVuzezIdentity(crew, 'doomed'))
   kept.clear()
   await button('Save').click()
-  await expect.element(page.getByText(/was removed elsewhere/)).toBeVisible()
+  await expect.element(page.getByText(/was removed elsewhere/).first()).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await button('Keep editing').click()
   await button('Create vuzez').click()
   await expect.element(page.getByText('Phoenix was created')).toBeVisible()
   expect([...kept.values()]).toMatchObject([{ name: 'Phoenix', soul: 'Be kind.' }])
   expect(kept.has('doomed')).toBe(false)
+})
+
+test('whoever is signed in can choose a model of their account too', async () => {
+  openFor('ada', 'scholar')
+  await edit('scholar')
+  await userEvent.click(page.getByRole('combobox', { name: 'Thinks with' }))
+  const options = () => [...document.querySelectorAll('[role="option"]')].map(({ textContent }) => textContent)
+  await expect.poll(options).toEqual(['Default', 'tern', 'heron', 'plover'])
 })
 
 test('whoever is led here to edit somebody begins there', async () => {

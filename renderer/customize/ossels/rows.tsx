@@ -21,6 +21,7 @@ import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { openVuzezHome } from '#renderer/vuzez/crew/homes.ts'
 import { homeStateOf, stateOfMark } from '#renderer/vuzez/crew/status.ts'
 import { useHomeNeeds } from '#renderer/vuzez/crew/useHomeNeeds.ts'
+import { CompanionHero } from '#renderer/vuzez/play/CompanionHero.tsx'
 import styles from './ossels.module.css'
 
 export function MainVuzezRow({ model }: { model: string | null }): ReactNode {
@@ -91,7 +92,7 @@ export function SpecialistRow({ one, usualModel, tasks, onOver }: SpecialistRowP
   return (
     <ThingRow
       className={styles.ossel}
-      mark={<DotPet size={48} color={color} restOnly decorative />}
+      lead={<CompanionHero name={name} size={48} color={color} />}
       name={name}
       facts={
         <>

@@ -4,7 +4,9 @@ import { ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import styles from './thing.module.css'
 
 export interface ThingRowProps extends ComponentPropsWithRef<'li'> {
-  mark: ReactNode
+  mark?: ReactNode
+  /** In place of a mark: what can be pressed by itself. */
+  lead?: ReactNode
   name: string
   /** Beside the name, fainter. */
   facts?: ReactNode
@@ -24,6 +26,7 @@ export interface ThingRowProps extends ComponentPropsWithRef<'li'> {
 /** One of the things that the agent can use, in a list. The row opens as a whole; its children lie on top of it. */
 export function ThingRow({
   mark,
+  lead,
   name,
   facts,
   line,
@@ -72,6 +75,7 @@ export function ThingRow({
   )
   return (
     <li {...props} className={joinClasses(styles.thing, className)}>
+      {lead}
       {onOpen ? (
         <button
           ref={openRef}

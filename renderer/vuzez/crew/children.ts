@@ -40,12 +40,12 @@ export const childrenIn = (
 ): ChildSession[] =>
   [...threads.values()]
     .filter(({ id, archived }) => id !== open && !archived)
-    .flatMap(({ id: leader, title: initiative, helpers }) =>
-      helpers.map(({ id, title, latest_turn_status: status, pending_attention_count: needs }) => ({
+    .flatMap(({ id: leader, title, preview, helpers }) =>
+      helpers.map(({ id, title: own, latest_turn_status: status, pending_attention_count: needs }) => ({
         key: `thread:${id}`,
         threadId: id,
-        title: title?.trim() || 'Child session',
-        initiative: leader === home ? null : initiative,
+        title: own?.trim() || 'Child session',
+        initiative: leader === home ? null : (title ?? preview),
         state: childSessionState(status, needs ?? 0),
         started: true,
         pr: null,

@@ -47,8 +47,8 @@ export function CompanionHero({
         ref={hero}
         type="button"
         className={styles.hero}
-        // Its body stands on the text edge, not its canvas.
-        style={{ marginInlineStart: -0.116 * size }}
+        // Its body stands on the text edge, not its canvas, in which it needs room to move.
+        style={restOnly ? undefined : { marginInlineStart: -0.116 * size }}
         aria-label={translate('vuzez.play.interact', { name })}
         onClick={press}
         data-vuzez-hero=""
