@@ -173,6 +173,7 @@ test('going to another document is no wish to close, and leaves the window guard
   await window.page.load('app://ridavuz/unnamed#/b')
   expect(window.page.url).toBe('app://ridavuz/unnamed#/b')
   const loaded = new Promise<void>((done) => void window.page.onLoaded(done))
+  await window.page.call("() => addEventListener('beforeunload', (event) => event.preventDefault())")
   await window.page.call('() => location.reload()')
   await loaded
   expect(asked).toEqual([])

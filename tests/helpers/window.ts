@@ -86,10 +86,10 @@ export function windowOf(page: Page) {
       await session(title).click()
       await transcript.waitFor()
     },
-    /** As the page does it itself; Playwright's way counts as closing the window. */
+    /** As the application does it: what was written is kept before. Playwright's way counts as closing the window. */
     async reload() {
       const arrived = page.waitForEvent('load')
-      await page.evaluate('void setTimeout(() => location.reload())')
+      await page.evaluate('void setTimeout(() => ridavuz.reload())')
       await arrived
     },
   }

@@ -24,6 +24,8 @@ export function guardPage(origin: string, refused: (url: string) => void) {
   })
   window.addEventListener('beforeunload', (event) => {
     if (!allowed) event.preventDefault()
+    // Whoever objects further on would make of this way a wish to close the window.
+    else event.stopImmediatePropagation()
   })
   /** The host is about to take the page elsewhere, or has found that it stays. */
   return (leaving: boolean) => {

@@ -36,6 +36,8 @@ interface TitledDialogProps {
   children?: ReactNode
   /** Without it the dialog itself has the focus, and its keys scroll. */
   initialFocus?: DialogContentProps['initialFocus']
+  /** Where the focus goes afterwards, when what had it before may be gone by then. */
+  finalFocus?: DialogContentProps['finalFocus']
 }
 
 export function TitledDialog({
@@ -49,6 +51,7 @@ export function TitledDialog({
   actions,
   children,
   initialFocus = 'content',
+  finalFocus,
   ...options
 }: TitledDialogProps) {
   const titleId = useId()
@@ -61,6 +64,7 @@ export function TitledDialog({
         data-variant={variant}
         data-wide={wide ? (wide === true ? '' : wide) : undefined}
         initialFocus={initialFocus}
+        finalFocus={finalFocus}
         onKeyDown={scrollDialogBody}
       >
         <div className={styles.header} data-lead={lead ? '' : undefined}>

@@ -1,5 +1,6 @@
 /** Keeps a fault in one region of a page to that region. */
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { flushRecords } from '#renderer/foundation/kept/records.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -51,6 +52,12 @@ export class RenderErrorBoundary extends Component<RenderErrorBoundaryProps, { f
   }
 }
 
+/** The rest of the window may be in use: what is being written there comes back. */
+async function reload() {
+  await flushRecords()
+  location.reload()
+}
+
 function Failure({ name, compact = false, claim, title, onRetry }: FailureProps & { onRetry(): void }) {
   useLocale()
   const Heading = compact ? 'h2' : 'h1'
@@ -72,7 +79,7 @@ function Failure({ name, compact = false, claim, title, onRetry }: FailureProps 
         <Button variant="primary" data-render-retry="" autoFocus={!compact} onClick={onRetry}>
           {translate('action.try_again')}
         </Button>
-        <Button variant="ghost" data-render-reload="" onClick={() => location.reload()}>
+        <Button variant="ghost" data-render-reload="" onClick={() => void reload()}>
           {translate('diagnostics.reload')}
         </Button>
       </div>

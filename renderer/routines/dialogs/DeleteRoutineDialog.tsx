@@ -5,13 +5,11 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
 
-const afterClosingMs = 100
+const title = () => document.querySelector<HTMLElement>('[data-routines-title]')
 
 export function DeleteRoutineDialog({ id, name }: { id: string; name: string }): ReactNode {
   useLocale()
@@ -19,16 +17,13 @@ export function DeleteRoutineDialog({ id, name }: { id: string; name: string }):
   const toasts = useToastManager()
   const isHere = useIsHere()
   const cancel = useRef<HTMLButtonElement>(null)
-  const [busy, setBusy] = useState(false)
+  const [stage, setStage] = useState<'asking' | 'at work' | 'deleted'>('asking')
 
   async function remove() {
-    setBusy(true)
+    setStage('at work')
     const problem = await deleteAutomation(api, id)
-    if (isHere()) setRoutinesAsk(null)
-    // The dialog gives the focus back to a row that is gone.
-    afterTask(() => {
-      if (!focusedElement()) giveFocus(document.querySelector<HTMLElement>('[data-routines-title]'))
-    }, afterClosingMs)
+    if (problem === null) setStage('deleted')
+    else if (isHere()) setRoutinesAsk(null)
     toasts.add({
       title: problem === null ? translateLive('actions.deleted') : problem || translateLive('actions.not_done'),
     })
@@ -36,15 +31,18 @@ export function DeleteRoutineDialog({ id, name }: { id: string; name: string }):
 
   return (
     <ModalDialog
-      open
+      open={stage !== 'deleted'}
       onOpenChange={(open) => open || setRoutinesAsk(null)}
+      onOpenChangeComplete={(open) => open || !isHere() || setRoutinesAsk(null)}
       title={translate('actions.delete_title', { title: name })}
       description={translate('routines.delete_line')}
       closeLabel={translate('action.close')}
       initialFocus={cancel}
+      // Its row is gone, or about to go.
+      finalFocus={stage === 'deleted' ? title : null}
       actions={
         <>
-          <Button variant="danger" loading={busy} data-delete-confirm="" onClick={() => void remove()}>
+          <Button variant="danger" loading={stage !== 'asking'} data-delete-confirm="" onClick={() => void remove()}>
             {translate('actions.delete_button')}
           </Button>
           <Button ref={cancel} data-delete-cancel="" onClick={() => setRoutinesAsk(null)}>

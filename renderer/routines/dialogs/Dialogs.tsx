@@ -12,7 +12,7 @@ export function Dialogs(): ReactNode {
   return (
     <>
       {ask?.kind === 'check_in' && <CheckInDialog key={ask.threadId} threadId={ask.threadId} />}
-      {ask?.kind === 'delete' && <DeleteRoutineDialog id={ask.id} name={ask.name} />}
+      {ask?.kind === 'delete' && <DeleteRoutineDialog key={ask.id} id={ask.id} name={ask.name} />}
       {history && <RoutineHistoryDialog key={history.id} {...history} />}
     </>
   )
