@@ -47,30 +47,35 @@ function createTrial(program: string) {
     seen: () => (existsSync(at('seen')) ? readFileSync(at('seen'), 'utf8') : ''),
     begin: (how: Attempt['how'], { pid }: ChildProcess, limitMs = 60_000) =>
       tryOut({ how, pid: pid!, command: [at('program')], wayBack: { old: at('old'), limitMs }, holder: at('holder') }),
+    /** Every wait between two looks goes through this. */
+    waits(script: string) {
+      write('sleep', `${script}\nexec /bin/sleep "$@"`)
+      vi.stubEnv('PATH', `${folder}:${process.env['PATH']}`)
+      onTestFinished(() => void vi.unstubAllEnvs())
+    },
     /** This process holds the application's folder. */
     holds: ({ pid }: ChildProcess) => symlinkSync(`${hostname()}-${pid}`, at('holder')),
   }
 }
 
-test.each<[what: string, program: string, left: string[], ran: string]>([
-  ['that works stays', 'echo new >>seen; rm old; sleep 1', ['program', 'seen'], 'new\n'],
-  ['that ends at once makes room for the old one', 'echo new >>seen', ['program', 'seen'], 'new\nold\n'],
-  ['that hangs is ended first', 'echo new >>seen; sleep 600; echo late >>seen', ['program', 'seen'], 'new\nold\n'],
-])('a new program %s', async (_, program, left, ran) => {
+test.each<[what: string, program: string, limitMs: number, ran: string]>([
+  ['that works stays', 'echo new >>seen; rm old; /bin/sleep 1', 60_000, 'new\n'],
+  ['that ends at once makes room for the old one', 'echo new >>seen', 60_000, 'new\nold\n'],
+  ['that hangs is ended first', 'echo new >>seen; /bin/sleep 600; echo late >>seen', 500, 'new\nold\n'],
+])('a new program %s', async (_, program, limitMs, ran) => {
   const trial = createTrial(program)
+  // Its time begins with its first word, however long the computer needs to get there.
+  trial.waits('[ "$1" = 0.05 ] || until [ -e seen ]; do /bin/sleep 0.01; done')
   const before = spawn('cat')
-  const shell = trial.begin('start', before, 1000)
+  const shell = trial.begin('start', before, limitMs)
   before.stdin.end()
   await once(shell, 'exit')
-  expect([trial.files(), trial.seen()]).toEqual([left, ran])
+  expect([trial.files(), trial.seen()]).toEqual([['program', 'seen', 'sleep'], ran])
 })
 
 test('a start of the person’s that was faster is the one that has to work', async () => {
   const trial = createTrial('echo $$ >>seen')
-  // Each of its looks ends with a wait, which this one notes.
-  trial.write('sleep', 'echo look >>looks; exec /bin/sleep "$@"')
-  vi.stubEnv('PATH', `${trial.at('.')}:${process.env['PATH']}`)
-  onTestFinished(() => void vi.unstubAllEnvs())
+  trial.waits('echo look >>looks')
   trial.write('looks', '')
   const [before, faster] = [spawn('cat'), spawn('cat')]
   trial.holds(faster)
