@@ -44,7 +44,7 @@ export const Center = memo(function Center(): ReactNode {
         </Region>
       </div>
       {covered && (
-        <div className={styles.layer} inert={full}>
+        <div className={styles.layer} data-covered={full ? '' : undefined} inert={full}>
           {showsCustomize && (
             <div className={styles.layer} data-covered={sheet ? '' : undefined} inert={sheet !== null}>
               <Region name="customize" claim="center">
