@@ -250,7 +250,9 @@ export function createEngineSupervisor(mode: EngineMode, needs: EngineNeeds): En
       const fields = (entry: unknown) => (entry ?? {}) as Record<string, unknown>
       // Lists of our Engines have the jobs of all of them.
       const own = (jobs ?? []).map(fields).filter(({ status, here }) => status === 'Running' && here !== false)
-      return [...own.map(({ command }) => command), ...(terminals ?? []).map((one) => fields(one)['name'])].map(String)
+      return [...own.map(({ command }) => command), ...(terminals ?? []).map((one) => fields(one)['name'])].map(
+        (name) => `${name ?? '…'}`,
+      )
     },
     activeAutomationIds: async () => (await readSchedule(connection(), needs)).map(({ id }) => id),
     async hasSchedule() {

@@ -341,7 +341,14 @@ describe('making way for an update', () => {
     // Whoever waits for an answer goes first.
     world.works = async () => true
     expect(await quit.holdsUpdate(true)).toEqual({ commands: [] })
-    world.works = async () => false
+    void quit.quitWithConfirmation()
+    await world.shell.clock.advance(0)
+    Object.assign(world, { works: async () => false, runsInTerminal: false, serves: false })
+    expect(await quit.holdsUpdate(false)).toEqual({ commands: [] })
+    await world.shell.seen.dialogs[0]!.answer(null)
+    await world.shell.clock.advance(0)
+    expect(await quit.holdsUpdate(false)).toBeNull()
+    world.serves = true
     expect([await quit.shutdownForUpdate({ ...update, endsCommands: true }), stopped()]).toEqual(['ending', [true]])
   })
 

@@ -199,13 +199,16 @@ export function createQuit(needs: QuitNeeds) {
    * Null when nobody writes or waits for an answer, and nothing runs that would end with the application. With
    * `endsCommands`, the person has said that commands may.
    */
-  async function holdsUpdate(endsCommands: boolean): Promise<UpdateHold | null> {
+  async function findHold(endsCommands: boolean): Promise<UpdateHold | null> {
     const { saved, active } = await checkDraftsSaved(null)
     const runs = await withTimeout(clock, engines().whatRuns(), workLimitMs, null)
     if (!saved || active || !runs || runs.starts || runs.works || isForced()) return { commands: [] }
     const commands = [...services.programsInTerminals(), ...runs.commands]
     return commands.length > 0 && !endsCommands ? { commands } : null
   }
+
+  /** A person who is asked whether to quit decides first. */
+  const holdsUpdate = async (endsCommands: boolean) => (underWay ? { commands: [] } : findHold(endsCommands))
 
   /**
    * Makes way for an update. 'busy': the application goes on, because somebody is at work or has called it off. 'ending':
@@ -215,7 +218,7 @@ export function createQuit(needs: QuitNeeds) {
     if (isQuitting() || underWay) return 'busy'
     underWay = true
     try {
-      if ((await holdsUpdate(update.endsCommands)) || update.signal.aborted) return 'busy'
+      if ((await findHold(update.endsCommands)) || update.signal.aborted) return 'busy'
       stoppedForUpdate = true
       return await stopAndInstall(update)
     } finally {
