@@ -46,7 +46,7 @@ export function createAgentTool({ missions, store, clock, isOn }: MissionToolNee
       }
       if (turn.hasSteers()) {
         return {
-          text: `The person has said something: see to that first. The agents go on meanwhile; "status" waits for them.\n\n${stand}`,
+          text: `The person has said something: see to that first. The agents go on meanwhile, and haven’t heard it: what it changes in their parts, do yourself once they have ended. "status" waits for them.\n\n${stand}`,
         }
       }
       await pause(clock, lookEvery)
@@ -56,7 +56,7 @@ export function createAgentTool({ missions, store, clock, isOn }: MissionToolNee
   const tool = defineTool({
     name: 'agent',
     description:
-      'Lets other agents work beside each other, each on a part of its own, in this folder. Take it when the person asks for that (also with /fleet), or when parts are large and don’t need each other’s results; what you can do in a few steps you do yourself. "start" asks the person once, then waits, and tells what each has reported; look at what they have changed before you call it done. "status" waits again after the person has said something. "stop" ends them all.',
+      'Lets other agents work beside each other, each on a part of its own, in this folder. Take it when the person asks for that (also with /fleet), or when parts are large and don’t need each other’s results; what you can do in a few steps you do yourself. Look at the folder first, and share the work out so that no two change the same lines. "start" asks the person once, then waits, and tells what each has reported. Then the rest is yours: look at what they have changed, do what is missing or failed, and run all checks together. "status" waits again after the person has said something. "stop" ends them all.',
     input: z.object({
       action: z.enum(['start', 'status', 'stop']),
       name: text(80).optional().describe('For "start": what all of it is, in a few words'),
@@ -65,7 +65,7 @@ export function createAgentTool({ missions, store, clock, isOn }: MissionToolNee
           z.object({
             name: text(40).describe('One to three words that say what it does; each its own'),
             brief: text(20_000).describe(
-              'All that it has to know: it has read nothing of this conversation. What to do, in which files, what to leave alone, and the command that shows whether it is right',
+              'All that it has to know: it has read nothing of this conversation. What to do, in which files, what to leave alone, and the command that shows whether this part is right while the others still work',
             ),
             writable_paths: z
               .array(text(1000))

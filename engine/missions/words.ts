@@ -3,6 +3,7 @@ import type { Question } from '#engine/records.ts'
 import type { Mission, Task } from './kept.ts'
 
 const longestBrief = 300
+const mostFiles = 12
 
 const lineOf = ({ name, objective }: Pick<Task, 'name' | 'objective'>) => {
   const line = objective.trim().replace(/\s+/g, ' ')
@@ -17,7 +18,8 @@ export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task:
     ...(task.manner?.instructions ? [`How you work:\n${task.manner.instructions}`] : []),
     ...(others.length
       ? [
-          `At work in the same folder, at the same time:\n${others.map(lineOf).join('\n')}\nLeave their parts to them. What they have to know of yours, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${fileNameOf(task.name)}”; look there for theirs when you need something of theirs.`,
+          `At work in the same folder, at the same time:\n${others.map(lineOf).join('\n')}\nLeave their parts to them. In a file that they have to change too, change your own lines alone, with edit_file. Run the checks of your part rather than all: what fails because one of them isn’t ready yet is theirs, so wait a little with “sleep”, and run it again.`,
+          `What they have to know of your part, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${fileNameOf(task.name)}”; look there for theirs when you need something of theirs.`,
         ]
       : []),
     ...(task.writable_paths?.length
@@ -53,7 +55,14 @@ export function overview({ tasks }: Pick<Mission, 'tasks'>) {
       const { report, check, error } = last ?? {}
       const proof = check && `Checked with ${check.command}: exit code ${check.exit_code ?? 'none'}.`
       const unproved = status === 'completed' && !check ? 'No command has checked it.' : ''
-      const said = [report?.summary, error !== report?.summary && error, proof, unproved].filter(Boolean).join(' ')
+      const files = last?.changes?.map(({ path }) => path) ?? []
+      const more = files.length > mostFiles ? ` and ${files.length - mostFiles} more` : ''
+      const changed = files.length
+        ? `Changed: ${files.slice(0, mostFiles).join(', ')}${more}.`
+        : status === 'completed' && 'It has changed no file.'
+      const said = [report?.summary, error !== report?.summary && error, proof, unproved, changed]
+        .filter(Boolean)
+        .join(' ')
       return `${name} (${outcomes[status]})${said ? `: ${said}` : ''}`
     })
     .join('\n')
