@@ -40,7 +40,7 @@ export function createLocalAgent({
   heard = (turn) => turn,
   makeRoutine,
 }: LocalAgentNeeds): Provider {
-  async function answer(turn: Turn, talk: Talk, words: string) {
+  async function answer(turn: Turn, talk: Talk, words: string): Promise<void> {
     const request = readRequest(words)
     if (request.do === 'stop') return talk.say('Nothing is running that I could stop.')
     if (turn.workspace === null) {
@@ -66,6 +66,10 @@ export function createLocalAgent({
       case 'own':
         return runOwn(task, request)
       case 'routine':
+        // Its instructions may tell the hours again at which it runs.
+        if (turn.kind === 'run') {
+          return request.wish.rrule === null ? showAround(task) : answer(turn, talk, request.wish.prompt)
+        }
         return makeRoutine ? beginRoutine(task, request.wish, (given) => makeRoutine(turn, given)) : showAround(task)
       case 'ask':
         return getAcquainted(task)

@@ -63,6 +63,10 @@ it.each([
     'Set up an automation with me. Ask me first.\n\nevery day at 5 pm: list',
     routine('MO,TU,WE,TH,FR,SA,SU', 17, 0, 'list'),
   ],
+  [
+    'Set up an automation with me. Ask me first.\n\nSet up an automation: every Friday, tell me what changed',
+    routine('FR', 9, 0, 'tell me what changed'),
+  ],
   ['every 2 hours find TODO', { do: 'routine', wish: { rrule: 'FREQ=HOURLY;INTERVAL=2', prompt: 'find TODO' } }],
   ['Set up an automation with me. Ask me first.', { do: 'routine', wish: { rrule: null } }],
   ['every file', tour],

@@ -4,8 +4,8 @@ export interface Wish {
   prompt: string
 }
 
-/** What the composer puts before the words of somebody who sets up an automation. */
-const asked = /^set up an automation\b[^\n]*(?:\n\s*|$)/i
+/** What the composer puts before the words of somebody who sets up an automation: a line, and how the field begins. */
+const asked = /^(?:set up an automation(?::\s*|\b[^\n]*(?:\n\s*|$)))+/i
 
 const days = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU']
 const names = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday']
