@@ -13,8 +13,10 @@ import { findFolder } from '#engine/threads/routes/turns.ts'
 import type { Runner } from '#engine/threads/runner.ts'
 import { startTurn } from '#engine/threads/startTurn.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { loadTurn } from '#engine/threads/turns.ts'
 import {
   hasEnded,
+  lastDone,
   loadRoutine,
   loadTask,
   lookAt,
@@ -46,6 +48,8 @@ const mostAtWork = 4
 const longestWait = 3 * 3_600_000
 
 export const notTrusted = 'You haven’t said yet that you trust this folder. Open it and do so, then this can run there.'
+
+export const notBound = 'Another agent program works in that session, and can’t be kept from running commands.'
 
 const missing = (folder = '') => `The folder ${folder} is not there, or can’t be read.`
 
@@ -103,7 +107,7 @@ export function createBeginnings(needs: BeginNeeds) {
       saveTask(sql, { ...task, status: 'failed', error: sessionGone, ended_at: at })
       return null
     }
-    if (routine && clock.now() - Date.parse(task.due) > longestWait) {
+    if (routine && clock.now() - (target ? freeSince(sql, target, task) : Date.parse(task.due)) > longestWait) {
       saveTask(sql, { ...task, status: 'canceled', ended_at: at })
       saveRoutine(sql, { ...routine, owed: { due_at: task.due, detected_at: at } })
       return null
@@ -111,7 +115,9 @@ export function createBeginnings(needs: BeginNeeds) {
     const thread = target ?? conversationOf(sql, task, routine!, at)
     const usual = catalog.forNewThreads()
     const workspace = findFolder(thread.workspace)
-    const error = refusal ?? (workspace === false ? missing(thread.workspace) : null)
+    // A specialist's sessions get another brain along with it.
+    const unbound = routine && thread.executor ? notBound : null
+    const error = unbound ?? refusal ?? (workspace === false ? missing(thread.workspace) : null)
     const asRun = routine && { kind: 'run' as const, ...(routine.model && choiceOf(routine)) }
     const message = { prompt: task.prompt, images: [] }
     const started = startTurn(
@@ -123,10 +129,9 @@ export function createBeginnings(needs: BeginNeeds) {
     )
     if (!started) return null
     const { turn, go } = started
-    const before = routine?.last_run_at
     saveTask(sql, {
       ...{ ...task, status: 'running', thread_id: thread.id, turn_id: turn.id, started_at: at },
-      ...(before && { last_run_at: before }),
+      ...(routine && { last_done_at: lastDone(sql, routine.id)?.started_at }),
     })
     if (routine) saveRoutine(sql, { ...routine, last_run_at: at })
     if (error === null) return go
@@ -136,6 +141,14 @@ export function createBeginnings(needs: BeginNeeds) {
   }
 
   return { canBegin, prepare, begin }
+}
+
+/** Since when nothing but us has kept it from beginning. The person may have taken long to answer what was asked there. */
+function freeSince(sql: Sql, { id, latest_turn_id: turn }: ThreadSummary, { due }: Task) {
+  const last = turn ? loadTurn(sql, id, turn) : null
+  // What was cut off says nothing of when somebody was there.
+  const ended = (last?.status === 'completed' || last?.was_stopped) && last.ended_at
+  return Math.max(Date.parse(due), ended ? Date.parse(ended) : 0)
 }
 
 const isSameWork = (a: Task, b: Task) =>

@@ -3,7 +3,7 @@ import { longestInstructions, longestRoutineName } from '#core/engine/automation
 import type { Catalog } from '#engine/models/route.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import { findFolder } from '#engine/threads/routes/turns.ts'
-import { notTrusted } from './begin.ts'
+import { notBound, notTrusted } from './begin.ts'
 import type { ModelChoice, Routine } from './kept.ts'
 import { type ReadRule, type Rule, RuleMistake } from './rules.ts'
 
@@ -35,17 +35,20 @@ export function checkRule(readRule: ReadRule, { rrule, begins }: Pick<Routine, '
   throw new Refusal('This schedule never comes due. Choose another one.')
 }
 
+/** What holds when it is saved may hold no more when it runs. `folder`: as a real path. */
+export async function checkRights(folder: string, target: ThreadSummary | null, { isTrusted }: CheckNeeds) {
+  if (target?.executor) throw new Refusal(notBound)
+  if (!(await isTrusted(folder))) throw new Refusal(notTrusted)
+}
+
 /** `target`: the conversation that it goes on in. Answers the folder in which it works, as a real path. */
-export async function checkPlace(folder: string, target: ThreadSummary | null, { isTrusted }: CheckNeeds) {
+export async function checkPlace(folder: string, target: ThreadSummary | null, needs: CheckNeeds) {
   const place = findFolder(folder)
   if (!place) throw new Refusal(`The folder ${folder} is not there, or can’t be read.`)
-  if (target?.executor) {
-    throw new Refusal('Another agent program works in that session, and can’t be kept from running commands.')
-  }
   if (target && findFolder(target.workspace) !== place) {
     throw new Refusal('That session works in another folder. Choose one of this folder, or a new one every time.')
   }
-  if (!(await isTrusted(place))) throw new Refusal(notTrusted)
+  await checkRights(place, target, needs)
   return place
 }
 

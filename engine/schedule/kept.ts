@@ -60,8 +60,8 @@ export interface Task {
   error?: string
   /** The person wants it to end. */
   is_stopped?: boolean
-  /** When its routine had run before. */
-  last_run_at?: string | undefined
+  /** When that run of its routine had begun which last came to its end: what is new since then is new to the person. */
+  last_done_at?: string | undefined
 }
 
 /** A task as it stands, with what is known of its turn. */
@@ -174,15 +174,19 @@ export const loadTask = (sql: Sql, id: string): Task | null => {
 export const tasksThat = (sql: Sql, are: 'pending' | 'queued' | 'running') =>
   sql.all<TaskRow>(`select ${columns} from tasks where status = ? order by due, n`, are).map(readTask)
 
-/** The newest first: of a routine, of messages sent later (null), or of both. What is still to come goes before. */
+/** The newest first: of a routine, of messages sent later (null), or of both. Messages that aren't done with go before. */
 export const latestTasks = (sql: Sql, of: string | null | undefined, limit: number) =>
   sql
     .all<TaskRow>(
-      `select ${columns} from tasks where ${of === undefined ? '? is null' : 'routine is ?'} order by ${of === null ? "status = 'pending' desc, " : ''}n desc limit ?`,
+      `select ${columns} from tasks where ${of === undefined ? '? is null' : 'routine is ?'} order by ${of === null ? "status in ('pending', 'queued', 'running') desc, " : ''}n desc limit ?`,
       of ?? null,
       limit,
     )
     .map(readTask)
+
+/** The newest run that came to its end. */
+export const lastDone = (sql: Sql, routine: string) =>
+  latestTasks(sql, routine, mostEnded).find((task) => task.turn_id && lookAt(sql, task).status === 'completed')
 
 export const isUnfinished = (sql: Sql, routine: string) =>
   sql
@@ -199,12 +203,16 @@ export const sessionGone = 'The session that this was meant for no longer exists
 export const isLost = (sql: Sql, { status, destination_thread_id: id }: Task) =>
   status === 'pending' && !(id && sql.get('select 1 as found from threads where id = ?', id))
 
+const waitsForPerson = (sql: Sql, thread: string) => (loadThread(sql, thread)?.pending_attention_count ?? 0) > 0
+
 /** How it stands with its turn: who works on that knows nothing of tasks. */
 export function lookAt(sql: Sql, task: Task): TaskNow {
-  const { thread_id: thread, turn_id: id } = task
+  const { thread_id: thread, turn_id: id, destination_thread_id: target } = task
+  // Something else may be asked there, and nothing begins before that is answered.
+  if (task.status === 'queued' && target) return { ...task, needs_person: waitsForPerson(sql, target) }
   if (task.status !== 'running' || !thread || !id) return { ...task, needs_person: false }
   if (sql.get<{ status: string }>('select status from turns where id = ?', id)?.status === 'in_progress') {
-    return { ...task, needs_person: (loadThread(sql, thread)?.pending_attention_count ?? 0) > 0 }
+    return { ...task, needs_person: waitsForPerson(sql, thread) }
   }
   const turn = loadTurn(sql, thread, id)
   const ended = { ...task, needs_person: false, ended_at: turn?.ended_at ?? task.due }

@@ -23,7 +23,7 @@ export interface OverviewNeeds {
   fenceFor(folder: string): Promise<Pick<Fence, 'isSecret'>>
   store: Pick<Store, 'read'>
   now(): number
-  /** When the routine that runs in this turn ran before. */
+  /** When the routine that runs in this turn last ran to its end. */
   lastRun(turn: Turn): string | undefined
 }
 
@@ -36,7 +36,7 @@ const since = z
   .string()
   .optional()
   .describe(
-    'A date or time, such as 2026-03-02T08:00. Leave it out for when this automation last ran, or else for a day ago',
+    'A date or time, such as 2026-03-02T08:00. Leave it out for when this automation last ran to its end, or else for a day ago',
   )
 
 export function overviewTools({ git, fenceFor, store, now, lastRun }: OverviewNeeds): Tool[] {

@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { pause, systemClock } from '#core/clock.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { endTurn, endTurns } from '#engine/threads/endings.ts'
-import { listThreads } from '#engine/threads/threads.ts'
+import { newThread } from '#engine/threads/newThread.ts'
+import { listThreads, loadThread, saveThread } from '#engine/threads/threads.ts'
 import { createBeginnings } from './begin.ts'
 import { allRoutines, latestTasks } from './kept.ts'
 import { createRoutines, type NewRoutine } from './routines.ts'
@@ -143,6 +144,57 @@ it('begins nothing that has waited for its turn until the next day', async () =>
   await engine.look()
   engine.stop()
   expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', 'E 03-02 12:05'])
+})
+
+it('waits as long as the person does with an answer in its session, and hands that to no agent program', async () => {
+  at('2026-03-02T12:00')
+  const busy = open({ ends: false })
+  const session = newThread({ title: 'Notes', workspace: folder }, new Date(now).toISOString())
+  await store.write((sql) => saveThread(sql, session))
+  await busy.make({ name: 'A', rrule: 'FREQ=ONCE;AT=2026-03-02T12:05', destination_thread_id: session.id })
+  await busy.make({ name: 'B', rrule: 'FREQ=ONCE;AT=2026-03-02T12:06', destination_thread_id: session.id })
+  for (const time of ['12:05', '12:06', '18:00']) {
+    at(`2026-03-02T${time}`)
+    await busy.look()
+  }
+  busy.stop()
+  const runs = () => store.read((sql) => latestTasks(sql, undefined, 9)).map(({ name, status }) => `${name} ${status}`)
+  expect(runs()).toEqual(['B queued', 'A running'])
+  await store.write((sql) => {
+    endTurns(sql, null, { status: 'completed', at: new Date(now).toISOString() })
+    // Its specialist has got another brain meanwhile.
+    saveThread(sql, {
+      ...loadThread(sql, session.id)!,
+      executor: { kind: 'acp', agent_id: 'other', agent_name: 'Other', transport: 'acp' },
+    })
+  })
+  const engine = open()
+  await engine.look()
+  engine.stop()
+  expect([runs(), owed()]).toEqual([
+    ['B failed', 'A completed'],
+    ['A –', 'B –'],
+  ])
+})
+
+it('tells a run what is new since the last one that came to its end', async () => {
+  at('2026-03-02T08:00')
+  const ends = open()
+  await ends.make({ rrule: 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0' })
+  at('2026-03-02T09:00')
+  await ends.look()
+  ends.stop()
+  const fails = open({ ends: false })
+  at('2026-03-03T09:00')
+  await fails.look()
+  fails.stop()
+  await store.write((sql) => endTurns(sql, null, { status: 'failed', at: new Date(now).toISOString() }))
+  const again = open()
+  at('2026-03-04T09:00')
+  await again.look()
+  again.stop()
+  const runs = store.read((sql) => latestTasks(sql, undefined, 9)).reverse()
+  expect(runs.map(({ last_done_at: last }) => last && shown(last))).toEqual([undefined, '03-02 09:00', '03-02 09:00'])
 })
 
 it('pauses a routine that has no time left, and lets one follow the computer to another zone', async () => {

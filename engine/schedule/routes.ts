@@ -8,7 +8,17 @@ import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { requestStop } from '#engine/threads/stop.ts'
 import { Refusal } from './check.ts'
-import { addTask, allRoutines, latestTasks, loadRoutine, loadTask, removeRoutine, saveTask, type Task } from './kept.ts'
+import {
+  addTask,
+  allRoutines,
+  latestTasks,
+  loadRoutine,
+  loadTask,
+  removeRoutine,
+  saveTask,
+  type Task,
+  tasksThat,
+} from './kept.ts'
 import type { createRoutines } from './routines.ts'
 import { type createRounds, newTask } from './rounds.ts'
 import { showRoutine, showRun, showTask, showTrigger } from './shown.ts'
@@ -66,7 +76,11 @@ export function scheduleRoutes({ store, clock, workspace, routines, rounds }: Sc
     asked: Asked & { params: { id: string } },
     run: (sql: Sql, routine: string) => AutomationRun,
   ): Promise<Answer<AutomationRun>> {
-    const answer = await act(asked, async () => (sql) => run(sql, asked.params.id))
+    const { id } = asked.params
+    const answer = await act(asked, async () => {
+      await routines.mayRun(id)
+      return (sql) => run(sql, id)
+    })
     const task = answer.status === 200 && store.read((sql) => loadTask(sql, answer.body!.id))
     return task ? list((sql) => showRun(sql, task)) : answer
   }
@@ -175,21 +189,25 @@ export function scheduleRoutes({ store, clock, workspace, routines, rounds }: Sc
           const task = loadTask(sql, id)
           return isOneOf(task) ? ok(showTrigger(sql, task)) : noCheckIn()
         }),
-      /** One that was sent already goes on: its task is what can be stopped. */
+      /** One that was sent goes on: its task is what can be stopped. */
       'DELETE /v1/triggers/{id}': ({ params: { id } }) =>
         store.write((sql) => {
           const task = loadTask(sql, id)
           if (!isOneOf(task)) return noCheckIn()
+          if (task.turn_id) return problem(409, 'trigger_fired', 'This check-in was sent already.')
           if (task.status !== 'pending' && task.status !== 'queued') return ok(showTrigger(sql, task))
           return ok(showTrigger(sql, cancel(sql, task)))
         }),
 
       'GET /v1/tasks': ({ query }) =>
-        list((sql) => ({
-          tasks: latestTasks(sql, undefined, limitIn(query, 50))
-            .filter(({ status, turn_id }) => turn_id || status === 'queued')
-            .map((task) => showTask(sql, task)),
-        })),
+        list((sql) => {
+          const limit = limitIn(query, 50)
+          // A check-in may have been set long before.
+          const open = (['running', 'queued'] as const).flatMap((are) => tasksThat(sql, are))
+          const ids = new Set(open.map(({ id }) => id))
+          const others = latestTasks(sql, undefined, limit).filter(({ id, turn_id }) => turn_id && !ids.has(id))
+          return { tasks: [...open, ...others].slice(0, limit).map((task) => showTask(sql, task)) }
+        }),
       'GET /v1/tasks/{id}': ({ params: { id } }) =>
         store.read((sql) => {
           const task = loadTask(sql, id)

@@ -7,7 +7,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
-import { type CheckNeeds, checkModel, checkPlace, checkRule, checkWords, Refusal } from './check.ts'
+import { type CheckNeeds, checkModel, checkPlace, checkRule, checkRights, checkWords, Refusal } from './check.ts'
 import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine, saveTask, tasksThat } from './kept.ts'
 import { runOf, timed, workOf } from './rounds.ts'
 import { loadRules, plainRule, wallNow } from './rules.ts'
@@ -59,6 +59,12 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     return routine
   }
 
+  const findMissed = (sql: Sql, id: string): Routine => {
+    const routine = find(sql, id)
+    if (!routine.owed) throw new Refusal('This run was settled already.')
+    return routine
+  }
+
   /** `change` gets it as the person has seen it. What Engines note meanwhile, such as its last run, stays. */
   async function change(id: string, revision: number | null, change: (routine: Routine) => Partial<Routine>) {
     const before = store.read((sql) => find(sql, id, revision))
@@ -81,6 +87,13 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     }
   }
 
+  /** What would fail at once is refused. */
+  async function mayRun(id: string) {
+    const routine = store.read((sql) => find(sql, id))
+    const { destination_thread_id: target } = routine
+    await checkRights(routine.folder, target ? store.read((sql) => loadThread(sql, target)) : null, needs)
+  }
+
   /** Begins it as soon as there is room. */
   function run(sql: Sql, routine: Routine): AutomationRun {
     const now = clock.now()
@@ -100,12 +113,9 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     edit: change,
     pause: (id: string, revision: number | null) => change(id, revision, () => ({ status: 'paused' })),
     resume: (id: string, revision: number | null) => change(id, revision, () => ({ status: 'active', is_over: false })),
+    mayRun,
     run: (sql: Sql, id: string) => run(sql, find(sql, id)),
-    runMissed(sql: Sql, id: string) {
-      const routine = find(sql, id)
-      if (!routine.owed) throw new Refusal('This run was settled already.')
-      return run(sql, routine)
-    },
-    skipMissed: (sql: Sql, id: string) => saveRoutine(sql, { ...find(sql, id), owed: undefined }),
+    runMissed: (sql: Sql, id: string) => run(sql, findMissed(sql, id)),
+    skipMissed: (sql: Sql, id: string) => saveRoutine(sql, { ...findMissed(sql, id), owed: undefined }),
   }
 }

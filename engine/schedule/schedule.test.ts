@@ -113,6 +113,7 @@ it('leaves what it has slept through for the person, who settles it once though 
   expect(answers.map(({ status }) => status).sort()).toEqual([200, 422])
   await latest(two, { status: 'completed' })
   expect([await missed(), (await runsOf(two, id)).length]).toEqual([[], 1])
+  expect((await two.ask('POST', `/v1/automations/${id}/missed/skip`)).status).toBe(422)
 })
 
 it('asks for everything though its conversation may do all, waits for the answer, and holds nobody up', async () => {
@@ -170,7 +171,9 @@ it('sends a message later with the rights of its conversation, even when it is l
   const next = await start()
   const at = (id: string) => next.ask<Trigger>('GET', `/v1/triggers/${id}`)
   await vi.waitFor(async () => {
-    expect((await at(second!.body.trigger_id)).body).toMatchObject({ status: 'fired', thread_id: thread })
+    expect((await at(second!.body.trigger_id)).body).toMatchObject({
+      ...{ status: 'fired', task_status: 'completed', thread_id: thread },
+    })
     const { turns } = await next.snapshot(thread)
     expect(turns.map(({ input_summary: said, status }) => [said, status])).toEqual([
       ['edit a', 'completed'],
@@ -178,6 +181,8 @@ it('sends a message later with the rights of its conversation, even when it is l
     ])
   }, patience)
   expect((await at(third!.body.trigger_id)).body.status).toBe('canceled')
+  // It is too late to take it back, and nobody shall believe that it was.
+  expect((await next.ask('DELETE', `/v1/triggers/${first!.body.trigger_id}`)).status).toBe(409)
 })
 
 it('stays for no message whose conversation was deleted, and says so at once', async () => {

@@ -32,16 +32,16 @@ export function createSchedule(needs: ScheduleNeeds) {
     routes: scheduleRoutes({ ...needs, routines, rounds }),
     stop: rounds.stop,
     /** What a run can look up. */
-    overview: overviewTools({ git, fenceFor, store, now: clock.now, lastRun: (turn) => runOf(turn)?.last_run_at }),
+    overview: overviewTools({ git, fenceFor, store, now: clock.now, lastRun: (turn) => runOf(turn)?.last_done_at }),
     /** Another text after each change that pages would show. */
     version: () =>
       store.read((sql) => {
-        const running = tasksThat(sql, 'running').map((task) => lookAt(sql, task))
+        const open = (['queued', 'running'] as const).flatMap((are) => tasksThat(sql, are))
         const lost = tasksThat(sql, 'pending').filter((task) => isLost(sql, task)).length
         return [
           scheduleVersion(sql),
           lost,
-          ...running.map((task) => task.status + (task.needs_person ? '?' : '')),
+          ...open.map((task) => lookAt(sql, task)).map((task) => task.status + (task.needs_person ? '?' : '')),
         ].join(' ')
       }),
     /** Throws in words when it could never run. It is there only once it was added. */

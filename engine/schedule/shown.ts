@@ -17,6 +17,7 @@ export function showRoutine(sql: Sql, routine: Routine): Automation {
   const run = latest && loadTask(sql, latest)
   return {
     ...{ id, name, prompt, rrule, status, revision, model, model_provider, model_provider_id, ...rights },
+    is_over: routine.is_over ?? false,
     next_run_at: (status === 'active' && next_run_at) || null,
     last_run_at: last_run_at ?? null,
     destination_thread_id: conversation(sql, destination_thread_id),
@@ -81,6 +82,8 @@ export function showTrigger(sql: Sql, kept: Task): Trigger {
     destination_thread_id: task.destination_thread_id ?? null,
     thread_id: conversation(sql, task.thread_id),
     fired_at: started_at,
+    task_status: task.turn_id ? statusOf(task) : null,
+    needs_person: task.needs_person,
     error: error ?? null,
   }
 }

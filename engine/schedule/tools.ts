@@ -82,7 +82,9 @@ export function createRunTools(schedule: () => Pick<Schedule, 'runOf' | 'overvie
     async before(turn: Turn) {
       const run = schedule().runOf(turn)
       if (!run) return []
-      const last = run.last_run_at ? `It last ran on ${localTime(run.last_run_at)}.` : 'It has never run before.'
+      const last = run.last_done_at
+        ? `It last ran to its end on ${localTime(run.last_done_at)}.`
+        : 'It has never run to its end before.'
       return [
         `[This is the automation “${run.name}”, which has begun by itself. ${last} Nobody may be there: ask only what you can’t do without, and say at the end what is worth knowing, first the most important. You have no commands in it. git_history, git_changes and list_sessions tell what is new.]`,
       ]

@@ -57,8 +57,9 @@ export function turnFor(work: Work, start: Start, instructionsFor = onlyItsOwn):
     instructions: instructionsFor(work.thread()),
     get provider() {
       if (start.provider) return start.provider
-      const { model_provider: kind = null, model_provider_id: routeId = null, executor: program = null } = work.thread()
-      return { kind, routeId, program }
+      const { model_provider: kind = null, model_provider_id: routeId = null, executor = null } = work.thread()
+      // Nothing holds an agent program to what a run may do.
+      return { kind, routeId, program: start.kind === 'run' ? null : executor }
     },
     memory: createMemory(work),
     endedSince: () => work.read((sql) => endedSince(sql, threadId, turnBeforeBegan(sql, threadId, turnId))),

@@ -54,6 +54,7 @@ export const Automation = record(() => ({
   rrule: wordsOrEmpty,
   /** One whose rule has no time left is paused. */
   status: orElse(z.enum(['active', 'paused']), 'active'),
+  is_over: flagOrFalse,
   next_run_at: wordsOrNull,
   last_run_at: wordsOrNull,
   /** Each run goes on there; null: each has a conversation of its own. */
@@ -146,6 +147,9 @@ export const Trigger = record(() => ({
   thread_id: wordsOrNull,
   workspace: wordsOrNull,
   fired_at: wordsOrNull,
+  /** How the work stands that it has begun. */
+  task_status: orNull(RunStatus),
+  needs_person: flagOrFalse,
   error: wordsOrNull,
 }))
 export type Trigger = z.infer<typeof Trigger>
