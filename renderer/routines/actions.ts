@@ -150,7 +150,7 @@ const routineActions: Action<'routine'>[] = [
     id: 'routine.resume',
     label: 'routines.action.resume',
     letter: 'P',
-    when: (_, { paused }) => paused,
+    when: (_, { paused, over }) => paused && !over,
     run: (context, routine) =>
       tell(context, resumeAutomation(context.api, routine), 'routines.resumed', { name: routine.name }),
   },

@@ -60,6 +60,9 @@ test('a rule that no form can show stays as it is, and the model too', async () 
   await expect.element(page.getByText('Weekend')).toBeVisible()
   setRoutinesAsk({ kind: 'edit', id: 'Weekend' })
   await expect.element(field('Schedule rule')).toHaveValue(rrule)
+  await button('Simple schedule').click()
+  await button('Custom schedule').click()
+  await expect.element(field('Schedule rule')).toHaveValue(rrule)
   await page.getByRole('combobox', { name: 'Where' }).click()
   await page.getByRole('option', { name: 'A new session each time' }).click()
   await button('Save').click()
@@ -80,11 +83,13 @@ test('each row tells how it stands; what needs the person doesn’t say that it 
       routine('c', { latest_run: runOf('c', 'queued') }),
       routine('d', { latest_run: runOf('d', 'failed', { error: 'No answer' }) }),
       routine('e', { status: 'paused' }),
+      routine('f', { latest_run: runOf('f', 'queued', { needs_person: true }) }),
+      routine('g', { status: 'paused', is_over: true, latest_run: runOf('g', 'failed') }),
       routine('elsewhere', { cwds: ['/other'] }),
     ]
   })
   await expect.poll(() => row('a')).toBeTruthy()
-  const said = ['a', 'b', 'c', 'd', 'e'].map((id) => {
+  const said = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => {
     const [mark, ...words] = [row(id)!.querySelector('[data-mark]'), ...row(id)!.querySelectorAll('[id]')]
     const first = row(id)!.querySelector('li > button:not([aria-haspopup])')?.textContent
     return [(mark as HTMLElement).dataset.mark, words[0]?.textContent, first]
@@ -95,6 +100,8 @@ test('each row tells how it stands; what needs the person doesn’t say that it 
     ['waiting', 'Waiting to start', 'Stop'],
     ['blocked', 'Failed', 'Try again'],
     ['paused', 'Paused', undefined],
+    ['needs-you', 'Needs you', 'Stop'],
+    ['blocked', 'Failed', 'Try again'],
   ])
   expect(row('elsewhere')).toBeNull()
 })

@@ -1,4 +1,5 @@
 import type { RunStatus } from '#core/engine/automations.ts'
+import { isUnderWay } from '#renderer/foundation/schedule/snapshot.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 /** The shape in the gutter of a row. */
@@ -17,6 +18,6 @@ const states: Record<RunStatus, RunState> = {
   canceled: { mark: 'stopped', word: 'state.stopped' },
 }
 
-/** How a run or a task stands. One that waits for the person works no further. */
+/** How a run or a task stands. One that waits for the person doesn't begin, or works no further. */
 export const runState = (status: RunStatus, needsPerson = false): RunState =>
-  status === 'running' && needsPerson ? { mark: 'needs-you', word: 'state.needs_you' } : states[status]
+  isUnderWay(status) && needsPerson ? { mark: 'needs-you', word: 'state.needs_you' } : states[status]

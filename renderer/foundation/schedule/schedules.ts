@@ -50,7 +50,11 @@ function readRule(rule: string) {
     const [key = '', value] = piece.split('=')
     if (key && value !== undefined) parts.set(key.trim().toUpperCase(), value.trim())
   }
-  return { parts, days: (parts.get('BYDAY') ?? '').split(',').filter(Boolean) }
+  const days = (parts.get('BYDAY') ?? '').split(',').filter(Boolean)
+  // "Daily" is how others write a week with all its days.
+  const isDaily = parts.get('FREQ') === 'DAILY' && intervalOf(parts) === 1
+  if (isDaily) parts.set('FREQ', 'WEEKLY')
+  return { parts, days: isDaily && !days.length ? WEEKDAY_CODES : days }
 }
 
 const intervalOf = (parts: ReadonlyMap<string, string>) => Number(parts.get('INTERVAL')) || 1

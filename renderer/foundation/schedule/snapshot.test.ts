@@ -46,7 +46,7 @@ test('what runs, waits and has ended is put together from what the Engine knows'
     ['paused', undefined, undefined, undefined],
   ])
   expect(missed.map(({ automation_id }) => automation_id)).toEqual(['a', 'b'])
-  expect(checkIns.map(({ trigger_id, taskStatus }) => [trigger_id, taskStatus])).toEqual([
+  expect(checkIns.map(({ trigger_id, task_status }) => [trigger_id, task_status])).toEqual([
     ['overdue', undefined],
     ['failed', undefined],
     ['fired', 'failed'],

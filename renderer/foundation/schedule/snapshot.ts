@@ -16,11 +16,6 @@ export interface Routine extends Automation {
   run: AutomationRun | null
 }
 
-export interface CheckIn extends Trigger {
-  /** How the work stands that it has begun. */
-  taskStatus?: RunStatus
-}
-
 export interface RoutinesSnapshot {
   /** Null before the first answer; false when there is none. */
   available: boolean | null
@@ -31,7 +26,7 @@ export interface RoutinesSnapshot {
   /** Of all folders, like everything here. */
   routines: readonly Routine[]
   missed: readonly MissedRun[]
-  checkIns: readonly CheckIn[]
+  checkIns: readonly Trigger[]
   tasks: readonly EngineTask[]
 }
 
@@ -60,11 +55,12 @@ function runOf(run: AutomationRun | null, tasks: ReadonlyMap<string, EngineTask>
   return { ...known, status: task.status, error: task.error ?? run.error, ended_at: task.ended_at ?? run.ended_at }
 }
 
-function checkInOf(trigger: Trigger, tasks: ReadonlyMap<string, EngineTask>): CheckIn {
+function checkInOf(trigger: Trigger, tasks: ReadonlyMap<string, EngineTask>): Trigger {
   const task = trigger.status === 'fired' && tasks.get(trigger.task_id ?? '')
   if (!task) return trigger
-  const [threadId, error] = [task.thread_id ?? trigger.thread_id, task.error ?? trigger.error]
-  return { ...trigger, taskStatus: task.status, thread_id: threadId, error }
+  const { status: task_status, needs_person } = task
+  const [thread_id, error] = [task.thread_id ?? trigger.thread_id, task.error ?? trigger.error]
+  return { ...trigger, task_status, needs_person, thread_id, error }
 }
 
 /** What waits, and what has come of the others in the last day. */

@@ -64,8 +64,12 @@ export function ScheduleBlock({ draft, places, canWriteRule }: ScheduleBlockProp
   const { choices, choose } = draft
   const { plan, isCustom, rule } = choices
 
-  const toggle = () =>
-    choose(isCustom ? { isCustom: false, plan: rruleToPlan(rule) } : { isCustom: true, rule: planToRrule(plan) })
+  function toggle() {
+    if (isCustom) return choose({ isCustom: false, plan: rruleToPlan(rule) })
+    // Who has only looked at the simple one finds the own rule again.
+    const simple = planToRrule(plan)
+    choose({ isCustom: true, rule: rule && planToRrule(rruleToPlan(rule)) === simple ? rule : simple })
+  }
   return (
     <section className={styles.block} aria-labelledby={titleId} data-routine-trigger="">
       <header>

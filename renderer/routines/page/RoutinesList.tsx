@@ -116,7 +116,8 @@ function Lists({ shown, isFiltered, isBlocked, isUnreachable, isLoading }: Lists
   const open = useApp(({ open }) => open)
   const onOpen = useCallback((id: string) => closeRoutinesAndOpen(open, id), [open])
   const placeOf = useDestinationText()
-  const today = new Date(useListClock()).toDateString()
+  const now = new Date(useListClock())
+  const today = `${now.toDateString()} ${now.getTimezoneOffset()}`
   const isHere = useHost(({ state: { engine } }) => engine.source === 'launched' || engine.source === 'adopted')
   const isKnown = !isUnreachable && !isLoading
   const count = (rows: readonly unknown[]) => (isKnown ? rows.length : null)

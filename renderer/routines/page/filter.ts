@@ -1,11 +1,11 @@
 /** Which rows the page shows: those of its folder, and of them those that hold all the words that are sought. */
-import type { EngineTask } from '#core/engine/automations.ts'
+import type { EngineTask, Trigger } from '#core/engine/automations.ts'
 import { samePath } from '#renderer/foundation/page/paths.ts'
-import type { CheckIn, Routine, RoutinesSnapshot } from '#renderer/foundation/schedule/snapshot.ts'
+import type { Routine, RoutinesSnapshot } from '#renderer/foundation/schedule/snapshot.ts'
 
 interface Lists {
   routines: readonly Routine[]
-  checkIns: readonly CheckIn[]
+  checkIns: readonly Trigger[]
   tasks: readonly EngineTask[]
 }
 

@@ -1,8 +1,8 @@
 import { memo, type ReactNode } from 'react'
-import type { EngineTask } from '#core/engine/automations.ts'
+import type { EngineTask, Trigger } from '#core/engine/automations.ts'
 import { routineErrorText } from '#renderer/foundation/schedule/client.ts'
 import { describeRrule, whenText } from '#renderer/foundation/schedule/schedules.ts'
-import { type CheckIn, isUnderWay, type Routine } from '#renderer/foundation/schedule/snapshot.ts'
+import { isUnderWay, type Routine } from '#renderer/foundation/schedule/snapshot.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { runState } from '#renderer/routines/runState.ts'
 import type { ActionTarget } from '#renderer/shell/actions/types.ts'
@@ -12,7 +12,7 @@ interface RowProps<Thing> {
   thing: Thing
   /** Where it reports. */
   place: string
-  /** The day of now: "tomorrow" is another one after midnight. */
+  /** The day of now, and the zone: "tomorrow, 8:00" is another one after midnight, and elsewhere. */
   today: string
   onOpen(threadId: string): void
 }
@@ -22,8 +22,9 @@ const joined = (...parts: (string | null | undefined | false)[]) => parts.filter
 const opening = (threadId: string | null, onOpen: (id: string) => void) =>
   threadId === null ? null : () => onOpen(threadId)
 
-function stateOf({ status, run, next_run_at }: Routine) {
-  if (run && isUnderWay(run.status)) return runState(run.status, run.needs_person)
+function stateOf({ status, is_over, run, next_run_at }: Routine) {
+  // Without a time left, what counts is how the last one has ended.
+  if (run && (is_over || isUnderWay(run.status))) return runState(run.status, run.needs_person)
   if (status === 'paused') return { mark: 'paused', word: 'routines.paused' } as const
   if (run?.status === 'failed') return runState('failed')
   const when = whenText(next_run_at)
@@ -31,13 +32,13 @@ function stateOf({ status, run, next_run_at }: Routine) {
 }
 
 export const RoutineRow = memo(function RoutineRow({ thing: routine, place, onOpen }: RowProps<Routine>): ReactNode {
-  const { id, status, run, revision } = routine
+  const { id, status, is_over, run, revision } = routine
   const name = routine.name || translate('routines.untitled')
   const isActive = isUnderWay(run?.status)
   const hasFailed = run?.status === 'failed'
   const state = stateOf(routine)
   const target: ActionTarget<'routine'> = {
-    ...{ kind: 'routine', id, name, revision, paused: status === 'paused' },
+    ...{ kind: 'routine', id, name, revision, paused: status === 'paused', over: is_over },
     taskId: (isActive && run?.task_id) || null,
     threadId: run?.thread_id ?? routine.destination_thread_id ?? null,
   }
@@ -74,16 +75,16 @@ export const RoutineRow = memo(function RoutineRow({ thing: routine, place, onOp
   )
 })
 
-function checkInState({ status, taskStatus, fire_at }: CheckIn) {
+function checkInState({ status, task_status, needs_person, fire_at }: Trigger) {
   if (status === 'pending') return { mark: 'waiting', text: whenText(fire_at) } as const
   if (status === 'dispatching') return { mark: 'waiting', text: translate('state.starting') } as const
-  const ended = taskStatus ?? (status === 'failed' ? 'failed' : null)
-  if (ended === null) return { mark: 'ready', text: translate('routines.run_requested') } as const
-  const { mark, word } = runState(ended)
+  const stands = task_status ?? (status === 'failed' ? 'failed' : null)
+  if (stands === null) return { mark: 'ready', text: translate('routines.run_requested') } as const
+  const { mark, word } = runState(stands, needs_person)
   return { mark, text: translate(word) }
 }
 
-export const CheckInRow = memo(function CheckInRow({ thing: checkIn, place, onOpen }: RowProps<CheckIn>): ReactNode {
+export const CheckInRow = memo(function CheckInRow({ thing: checkIn, place, onOpen }: RowProps<Trigger>): ReactNode {
   const { trigger_id: id, status, fired_at, error } = checkIn
   const { mark, text } = checkInState(checkIn)
   const threadId = checkIn.thread_id ?? checkIn.destination_thread_id ?? null

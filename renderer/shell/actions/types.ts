@@ -65,6 +65,8 @@ interface Targets {
     id: string
     name: string
     paused: boolean
+    /** Its rule has no time left. */
+    over: boolean
     taskId: string | null
     threadId: string | null
     revision: number

@@ -26,9 +26,10 @@ export function useRoutineNotices(): void {
 /** A run may have begun a conversation, and nobody here knows of it yet. */
 function useNewConversations() {
   const refresh = useApp(({ refresh }) => refresh)
-  const runs = useRoutinesSnapshot(({ snapshot: { available, routines, tasks } }) => {
-    const all = [...routines.flatMap(({ run }) => run ?? []), ...tasks]
-    return available && JSON.stringify(all.map(({ thread_id, status }) => [thread_id, status]))
+  const runs = useRoutinesSnapshot(({ snapshot: { available, routines, checkIns, tasks } }) => {
+    const all = [...routines.flatMap(({ run }) => run ?? []), ...tasks].map((one) => [one.thread_id, one.status])
+    const sent = checkIns.map((one) => [one.thread_id, one.task_status, one.needs_person])
+    return available && JSON.stringify([all, sent])
   })
   const known = useRef(runs)
   useEffect(() => {
