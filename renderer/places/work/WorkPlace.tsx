@@ -13,9 +13,15 @@ import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
 import { pullRequests } from '#renderer/review/pulls/load.ts'
 import { openPlace } from '#renderer/shell/stores/place.ts'
 import { openNewWorkspaceDialog } from '#renderer/sidebar/workspace/dialogs.ts'
+import { accountRowsNotHere } from './account.ts'
+import { AccountWorkSection } from './AccountWorkSection.tsx'
 import type { RowActions } from './Answers.tsx'
 import { buildBoard, countNeeds, everything, type Looking } from './board.ts'
+import { CatchUp } from './CatchUp.tsx'
+import { buildCatchUp } from './catchUp.ts'
+import { FleetCoordinatorSection } from './coordinator/FleetCoordinatorSection.tsx'
 import { useWorkPreferences, type WorkPreferences } from './preferences.ts'
+import { useAccountWork } from './useAccountWork.ts'
 import { useAnswers } from './useAnswers.ts'
 import { useWork, type Work } from './useWork.ts'
 import { useWorkKeys } from './useWorkKeys.ts'
@@ -25,12 +31,14 @@ import { WorkBoard } from './WorkBoard.tsx'
 import { WorkBoardRow } from './WorkBoardRow.tsx'
 import { WorkFilters } from './WorkFilters.tsx'
 
+const none: readonly never[] = []
+
 /** One that is listed is opened as such; others are found by their id. */
 function useOpenSession() {
   const open = useApp(({ open }) => open)
   const openResumed = useApp(({ openResumed }) => openResumed)
   const registry = useRegistry()
-  return (id: string) => (registry.has(id) ? open(id) : openResumed(id, null))
+  return (id: string, title: string | null = null) => (registry.has(id) ? open(id) : openResumed(id, title))
 }
 
 /** Handlers that stay the same, though what they do changes: rows aren't drawn again for them. */
@@ -53,17 +61,23 @@ export function WorkPlace(): ReactNode {
   const preferences = useWorkPreferences()
   const [refreshes, setRefreshes] = useState(0)
   const lookAgain = () => setRefreshes((count) => count + 1)
+  /** The moment that the summary tells of; null while nobody reads it. */
+  const [caughtUp, catchUp] = useState<number | null>(null)
   const work = useWork(refreshes)
   const { answers, decide } = useAnswers(lookAgain)
   const [looking, setLooking] = useState<Looking>(everything)
   const [peeked, setPeeked] = useState<ReadonlySet<string>>(new Set())
   const open = useOpenSession()
+  const { start } = useStart(preferences)
   const registry = useRegistry()
   const search = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
   useWorkKeys(list, search)
 
-  const { rows, agentRuns, fleetRuns } = work
+  const { rows, agentRuns, fleetRuns, computers } = work
+  const { work: ofAccount, loadMore, retry } = useAccountWork(refreshes)
+  const accountRows = ofAccount.kind === 'ready' ? ofAccount.rows : none
+  const account = useMemo(() => accountRowsNotHere(accountRows, new Set(rows.map(({ id }) => id))), [accountRows, rows])
   const approvals = useMemo(
     () => work.approvals.filter(({ approval_id: id }) => answers.get(id) !== 'decided'),
     [work.approvals, answers],
@@ -74,10 +88,10 @@ export function WorkPlace(): ReactNode {
   const board = useMemo(
     () =>
       buildBoard({
-        ...{ sessions: rows, agentRuns, fleetRuns, approvals, sort, pinnedIds: pinned, looking: asked },
+        ...{ sessions: rows, account, agentRuns, fleetRuns, approvals, sort, pinnedIds: pinned, looking: asked },
         filters: { status, environment },
       }),
-    [rows, agentRuns, fleetRuns, approvals, sort, pinned, asked, status, environment],
+    [rows, account, agentRuns, fleetRuns, approvals, sort, pinned, asked, status, environment],
   )
   const items = useKeptList(board.items)
   const owners =
@@ -102,13 +116,35 @@ export function WorkPlace(): ReactNode {
     preferences.setEnvironment('all')
   }
 
-  const needs = countNeeds(rows, approvals)
+  const needs = countNeeds(rows, approvals, account)
   return (
     <div className={styles.work}>
-      <Head {...{ work, preferences }} onRefresh={lookAgain} />
+      <Head
+        {...{ work, preferences }}
+        catchingUp={board.hasWork ? caughtUp !== null : null}
+        onCatchUp={() => catchUp(caughtUp === null ? Date.now() : null)}
+        onRefresh={() => {
+          lookAgain()
+          if (caughtUp !== null) catchUp(Date.now())
+        }}
+      />
       <p className={styles.subtitle}>
         {translate('work.sub')} {needs > 0 && <strong>{translatePlural('sessions.needs_you_hidden', needs)}</strong>}
       </p>
+      {preferences.coordinates && (
+        <FleetCoordinatorSection
+          {...{ work, refreshes }}
+          onOpenSession={open}
+          onRefresh={lookAgain}
+          onStartLocalWorker={start ?? undefined}
+        />
+      )}
+      {board.hasWork && caughtUp !== null && (
+        <CatchUp
+          digest={buildCatchUp({ rows, account, approvals, agentRuns, fleetRuns, computers }, caughtUp)}
+          onOpen={({ sessionId, title }) => sessionId && open(sessionId, title)}
+        />
+      )}
       {board.hasWork && (
         <WorkFilters
           {...{ board, preferences, looking, search }}
@@ -133,9 +169,22 @@ export function WorkPlace(): ReactNode {
             )}
           />
         ) : (
-          <p role="status" className={styles.nothing}>
-            {translate(board.hasWork ? 'sessions.no_matches' : 'work.empty')}
-          </p>
+          board.account.length === 0 && (
+            <p role="status" className={styles.nothing}>
+              {translate(board.hasWork ? 'sessions.no_matches' : 'work.empty')}
+            </p>
+          )
+        )}
+        {ofAccount.kind !== 'signed_out' && (
+          <AccountWorkSection
+            work={ofAccount}
+            rows={board.account}
+            above={accountRows.length - account.length}
+            computerName={(id) => computers.get(id)}
+            onMore={loadMore}
+            onRetry={retry}
+            onOpen={({ localIds, id, title }) => open(localIds.find((one) => registry.has(one)) ?? id, title)}
+          />
         )}
       </div>
       {board.hasWork && <p className={styles.hint}>{translate('work.shortcuts_hint')}</p>}
@@ -146,10 +195,13 @@ export function WorkPlace(): ReactNode {
 interface HeadProps {
   work: Work
   preferences: WorkPreferences
+  /** Null where there is nothing to catch up with. */
+  catchingUp: boolean | null
+  onCatchUp(): void
   onRefresh(): void
 }
 
-function Head({ work, preferences, onRefresh }: HeadProps) {
+function Head({ work, preferences, catchingUp, onCatchUp, onRefresh }: HeadProps) {
   const { failures, notices, index, reload } = work
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => chosenFolder(state))
@@ -169,22 +221,44 @@ function Head({ work, preferences, onRefresh }: HeadProps) {
           {translate('sessions.clear_failure_notices')}
         </Button>
       )}
+      <Button
+        variant="ghost"
+        aria-pressed={preferences.coordinates}
+        data-work-coordinator-toggle=""
+        className={styles.toggle}
+        onClick={preferences.toggleCoordinator}
+      >
+        {translate('customize.fleets')}
+      </Button>
+      {catchingUp !== null && (
+        <Button variant="ghost" aria-expanded={catchingUp} className={styles.toggle} onClick={onCatchUp}>
+          {translate(catchingUp ? 'work.catch_up_hide' : 'work.catch_up')}
+        </Button>
+      )}
       {hasPulls && (
         <Button variant="ghost" onClick={() => openPlace({ kind: 'pulls' })}>
           {translate('pulls.title')}
         </Button>
       )}
-      {HOST_CAN.thisComputer && folder !== null && <NewWork folder={folder} preferences={preferences} />}
+      <NewWork preferences={preferences} />
       <IconButton label={translate('pulls.refresh')} icon={<RefreshIcon />} onClick={refresh} />
     </PlaceActions>
   )
 }
 
-/** In a copy of the folder, where that can be made and the person wants it. */
-function NewWork({ folder, preferences }: { folder: string; preferences: WorkPreferences }) {
+/** Begins a session in the folder, or in a copy of it where that can be made and the person wants it. Null without a folder. */
+function useStart({ isolates }: WorkPreferences) {
+  const folder = useHost(({ state }) => chosenFolder(state))
   const createIn = useApp(({ createIn }) => createIn)
   const canIsolate = useApp(({ workspace }) => Boolean(workspace?.repo || workspace?.branch))
+  const start = () => (canIsolate && isolates ? openNewWorkspaceDialog() : void createIn(folder!))
+  return { canIsolate, start: HOST_CAN.thisComputer && folder !== null ? start : null }
+}
+
+function NewWork({ preferences }: { preferences: WorkPreferences }) {
+  const { start, canIsolate } = useStart(preferences)
   const isolates = canIsolate && preferences.isolates
+  if (!start) return null
   return (
     <span className={styles.duo}>
       {canIsolate && (
@@ -195,10 +269,7 @@ function NewWork({ folder, preferences }: { folder: string; preferences: WorkPre
           onClick={preferences.toggleIsolation}
         />
       )}
-      <Button
-        icon={isolates ? undefined : <PlusIcon />}
-        onClick={() => (isolates ? openNewWorkspaceDialog() : void createIn(folder))}
-      >
+      <Button icon={isolates ? undefined : <PlusIcon />} onClick={start}>
         {translate(isolates ? 'workspace.new' : 'work.start_session')}
       </Button>
     </span>

@@ -4,10 +4,13 @@ import { buildWorkBoardItems, type WorkBoardItem, type WorkBoardSources } from '
 import {
   agentsOf,
   countWorkerRows,
+  isCloudExtra,
   repositoriesOf,
   type WorkerFilter,
+  type WorkerSort,
 } from '#renderer/foundation/state/workers/boards.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
+import { type AccountWorkRow, filterAccountRows, sortAccountRows } from './account.ts'
 
 /** What the person looks for; it is forgotten with the page. */
 export interface Looking {
@@ -18,7 +21,10 @@ export interface Looking {
 
 export const everything: Looking = { repository: 'all', agent: 'all', search: '' }
 
-interface BoardSources extends Omit<WorkBoardSources, 'filters'> {
+interface BoardSources extends Omit<WorkBoardSources, 'filters' | 'sort'> {
+  sort: WorkerSort
+  /** What runs elsewhere. */
+  account: readonly AccountWorkRow[]
   looking: Looking
   filters: Pick<WorkerFilter, 'status' | 'environment'>
 }
@@ -38,11 +44,12 @@ const holds = (item: WorkBoardItem, wanted: string) => {
 
 export type Board = ReturnType<typeof buildBoard>
 
-export function buildBoard({ looking, filters, ...sources }: BoardSources) {
+export function buildBoard({ looking, filters, account, ...sources }: BoardSources) {
   const { sessions } = sources
-  const repositories = repositoriesOf(sessions)
+  const elsewhere = account.flatMap(({ repository }) => repository?.split('/').at(-1) ?? [])
+  const repositories = [...new Set([...repositoriesOf(sessions), ...elsewhere])].sort()
   const agents = agentsOf(sessions)
-  const hasCloud = sessions.some(({ computerId }) => computerId !== null)
+  const hasCloud = sessions.some(({ computerId }) => computerId !== null) || account.some(isCloudExtra)
   // What was chosen and is there no more hides nothing.
   const chosen: Required<WorkerFilter> = {
     status: filters.status ?? 'all',
@@ -55,18 +62,26 @@ export function buildBoard({ looking, filters, ...sources }: BoardSources) {
   return {
     ...{ repositories, hasCloud, chosen },
     items: wanted ? items.filter((item) => holds(item, wanted)) : items,
-    counts: countWorkerRows(sessions, chosen),
+    account: sortAccountRows(filterAccountRows(account, chosen), sources.sort).filter(({ id, title, repository }) =>
+      [id, title, repository].some((text) => text?.toLowerCase().includes(wanted)),
+    ),
+    counts: countWorkerRows(sessions, chosen, account),
     /** Where all are the program's own, nobody needs to be told. */
     namesAgents: agents.length > 1 || agents.some(({ kind }) => kind === 'acp'),
     isFiltered: wanted !== '' || Object.values(chosen).some((one) => one !== 'all'),
-    hasWork: Object.values([sessions, sources.agentRuns, sources.fleetRuns, sources.approvals]).some(
+    hasWork: [sessions, account, sources.agentRuns, sources.fleetRuns, sources.approvals].some(
       ({ length }) => length > 0,
     ),
   }
 }
 
 /** A question of a conversation that calls the person already is the same need. */
-export function countNeeds(rows: readonly WorkerRow[], approvals: readonly ListedApproval[]): number {
+export function countNeeds(
+  rows: readonly WorkerRow[],
+  approvals: readonly ListedApproval[],
+  account: readonly AccountWorkRow[] = [],
+): number {
+  const elsewhere = account.filter(({ needsYou }) => needsYou).length
   const calling = new Set(rows.filter(({ needsYou }) => needsYou).map(({ id }) => id))
-  return calling.size + approvals.filter(({ thread_id: thread }) => !thread || !calling.has(thread)).length
+  return elsewhere + calling.size + approvals.filter(({ thread_id: thread }) => !thread || !calling.has(thread)).length
 }

@@ -22,7 +22,7 @@ const row = (id: string, more: Partial<WorkerRow> = {}) =>
 
 const board = (looking: object, filters: object = {}, sessions = [row('Kite'), row('b', { repository: 'docs' })]) =>
   buildBoard({
-    ...{ sessions, agentRuns: [], fleetRuns: [], approvals: [], sort: 'name', pinnedIds: new Set() },
+    ...{ sessions, account: [], agentRuns: [], fleetRuns: [], approvals: [], sort: 'name', pinnedIds: new Set() },
     ...{ looking: { ...everything, ...looking }, filters },
   })
 
@@ -111,6 +111,11 @@ it('is gone through by single keys, but not while a menu is open or somebody wri
 it('asks nothing while nobody is at work, and again and again while somebody is', async () => {
   const lists = ['GET /v1/agent-runs', 'GET /v1/approvals', 'GET /v1/fleet/runs', 'GET /v1/threads/summary']
   let runs: object[] = []
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'],
+    shouldAdvanceTime: true,
+  })
+  onTestFinished(() => void vi.useRealTimers())
   const { world, tell, asked } = await show({
     'GET /v1/approvals': () => ok([]),
     'GET /v1/fleet/runs': () => ok({ runs: [] }),
@@ -119,8 +124,6 @@ it('asks nothing while nobody is at work, and again and again while somebody is'
   const count = () => lists.map(asked)
   await expect.poll(() => Math.min(...count())).toBeGreaterThan(0)
   await world.settle()
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'] })
-  onTestFinished(() => void vi.useRealTimers())
   await vi.advanceTimersByTimeAsync(10_000)
   const atRest = count()
   await vi.advanceTimersByTimeAsync(600_000)

@@ -1,0 +1,117 @@
+/** A word to one of the conversations that work here. */
+import { type FormEvent, type ReactNode, useContext, useRef, useState } from 'react'
+import type { StoreApi } from 'zustand/vanilla'
+import { outboxOf } from '#renderer/composer/sending/outboxes.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { enqueue } from '#renderer/foundation/kept/queues.ts'
+import { flushRecord } from '#renderer/foundation/kept/records.ts'
+import { HostContext, type HostView, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { ArrowUpIcon, ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
+import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
+import styles from './coordinator.module.css'
+
+/** Behind what runs there, else at once. Answers whether the words are safe. */
+async function deliver(
+  registry: SessionRoster,
+  host: StoreApi<HostView>,
+  id: string,
+  message: { text: string; key: OperationKey },
+): Promise<boolean> {
+  const entry = registry.get(id)
+  if (!entry) return false
+  const outbox = outboxOf(registry, host, entry)
+  if (entry.conv.store.getState().activeTurnId === null && outbox.queue.getState().items.length === 0) {
+    const outcome = await outbox.deliver({ ...message, images: [] }).catch(() => null)
+    if (outcome?.kind !== 'no_turn') return ['sent', 'queued', 'delivered'].includes(outcome?.kind ?? '')
+  }
+  enqueue(outbox.queue, { id: message.key, text: message.text, images: [] })
+  return flushRecord(`queue:${draftScope(host.getState().state.account.person?.id ?? null, id)}`)
+}
+
+interface FormProps {
+  workers: readonly WorkerRow[]
+  chosen: string | null
+  onChoose(id: string): void
+}
+
+export function DelegateForm({ workers, chosen, onChoose }: FormProps): ReactNode {
+  const host = useContext(HostContext)
+  const registry = useRegistry()
+  const brief = useKeptText('work:brief')
+  /** Whoever writes writes to somebody, also when another one comes first meanwhile. */
+  const [meant, mean] = useState<string | null>(null)
+  const target = workers.find(({ id }) => id === (chosen ?? meant)) ?? workers[0]!
+  /** Who was to get the words under the kept key. */
+  const tried = useRef<string | null>(null)
+  const [standing, setStanding] = useState<'busy' | 'error' | { sentTo: string } | null>(null)
+  const text = brief.text.trim()
+  const canSend = text !== '' && standing !== 'busy'
+
+  async function send(event: FormEvent) {
+    event.preventDefault()
+    if (!canSend || !host) return
+    // The same words to the same one arrive once, however often they are sent.
+    const key = (tried.current === target.id && brief.key) || newOperationKey()
+    tried.current = target.id
+    brief.send(key)
+    setStanding('busy')
+    const written = brief.text
+    const isSafe = await deliver(registry, host, target.id, { text, key })
+    setStanding(isSafe ? { sentTo: target.title } : 'error')
+    if (isSafe) brief.finish(written)
+  }
+
+  const label = translate('work.coordinator.delegate_target')
+  return (
+    <form className={styles.delegate} aria-label={translate('work.coordinator.delegate_label')} onSubmit={send}>
+      <textarea
+        rows={2}
+        dir="auto"
+        aria-label={translate('work.coordinator.delegate_label')}
+        placeholder={translate('work.coordinator.delegate_placeholder')}
+        value={brief.text}
+        onChange={({ target: field }) => {
+          mean(target.id)
+          brief.write(field.value)
+        }}
+      />
+      <div className={styles.controls}>
+        <OptionMenu
+          label={label}
+          align="start"
+          trigger={
+            <button type="button" aria-label={`${label}: ${target.title}`}>
+              <span className="cut">{target.title}</span>
+              <ChevronDownIcon size={12} />
+            </button>
+          }
+          groups={[
+            {
+              value: target.id,
+              options: workers.map(({ id, title }) => ({ value: id, label: title })),
+              onChange: onChoose,
+            },
+          ]}
+        />
+        <IconButton
+          type="submit"
+          label={translate('work.coordinator.delegate_send')}
+          icon={<ArrowUpIcon />}
+          disabled={!canSend}
+          focusableWhenDisabled
+        />
+      </div>
+      {standing === 'error' && <p role="alert">{translate('work.coordinator.delegate_error')}</p>}
+      {standing && typeof standing === 'object' && (
+        <p role="status">{translate('work.coordinator.delegate_sent', { target: standing.sentTo })}</p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,60 @@
+/** Leading work that several agents do at once: their missions, a word to one of them, and the notes that they share. */
+import { type ReactNode, useId, useState } from 'react'
+import { ScopedFleetBoard } from '#renderer/fleet/board/ScopedFleetBoard.tsx'
+import { summarizeWorkerRows } from '#renderer/foundation/state/workers/boards.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
+import type { Work } from '#renderer/places/work/useWork.ts'
+import styles from './coordinator.module.css'
+import { DelegateForm } from './DelegateForm.tsx'
+import { SharedContextPanel } from './SharedContextPanel.tsx'
+
+interface SectionProps {
+  work: Pick<Work, 'rows' | 'agentRuns' | 'fleetRuns'>
+  refreshes: number
+  onOpenSession(id: string): void
+  onRefresh(): void
+  /** Where work can begin here. */
+  onStartLocalWorker: (() => void) | undefined
+}
+
+export function FleetCoordinatorSection(props: SectionProps): ReactNode {
+  const { work, refreshes, onOpenSession, onRefresh, onStartLocalWorker } = props
+  const { rows, agentRuns, fleetRuns } = work
+  const heading = useId()
+  const { workers } = summarizeWorkerRows(rows)
+  /** By hand: whoever happens to be in need leads no mission. */
+  const [chosen, choose] = useState<string | null>(null)
+  const leader = workers.some(({ id }) => id === chosen) ? chosen : null
+  return (
+    <section className={`card ${styles.coordinator}`} aria-labelledby={heading} data-work-coordinator="">
+      <header>
+        <h2 id={heading}>{translate('customize.fleets')}</h2>
+        <Chip tone="muted">{translate('work.coordinator.local_badge')}</Chip>
+        <span>{`${translate('sessions.filter.local')} ${formatNumber(workers.length)}`}</span>
+        <span>{`${translate('work.fleet')} ${formatNumber(fleetRuns.length)}`}</span>
+        {onStartLocalWorker && (
+          <Button variant="ghost" icon={<PlusIcon />} onClick={onStartLocalWorker}>
+            {translate('nav.new_session')}
+          </Button>
+        )}
+      </header>
+      <div className={styles.both}>
+        <ScopedFleetBoard
+          {...{ fleetRuns, rows, agentRuns, onOpenSession, onRefresh }}
+          {...(onStartLocalWorker && { onStartLocalWorker })}
+          activeThreadId={leader}
+          coordinatorThreadId={leader}
+          refreshSeq={refreshes}
+        />
+        <div className={styles.side}>
+          {workers.length > 0 && <DelegateForm {...{ workers, chosen: leader }} onChoose={choose} />}
+          <SharedContextPanel refreshes={refreshes} />
+        </div>
+      </div>
+    </section>
+  )
+}
