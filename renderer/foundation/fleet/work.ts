@@ -106,20 +106,19 @@ const runWords: Readonly<Record<string, TextKey>> = {
   cancelled: 'fleet.run.cancelled',
 }
 
-const say = (key: TextKey) => translate(key as 'state.idle')
-
 const standingOf = ({ status, hasPendingRequest }: Pick<SubagentRun, 'status' | 'hasPendingRequest'>): Standing =>
   hasPendingRequest ? needsPerson : (agentStandings[status] ?? ['idle', 'state.idle'])
 
 export const subagentGroup = (run: SubagentRun): WorkBoardGroup => standingOf(run)[0]
-export const subagentStateWord = (run: Pick<SubagentRun, 'status' | 'hasPendingRequest'>) => say(standingOf(run)[1])
+export const subagentStateWord = (run: Pick<SubagentRun, 'status' | 'hasPendingRequest'>) =>
+  translate(standingOf(run)[1])
 
 export function fleetRunGroup(run: Pick<FleetRunSummary, 'status'>): WorkBoardGroup {
   if (isFleetRunActive(run)) return 'working'
   if (run.status === 'failed') return 'failed'
   return run.status === 'completed' || run.status === 'ready' ? 'ready' : 'idle'
 }
-export const fleetRunStateWord = (status: string) => say(runWords[status] ?? 'state.idle')
+export const fleetRunStateWord = (status: string) => translate(runWords[status] ?? 'state.idle')
 
 const passes: Readonly<Record<string, readonly WorkBoardGroup[]>> = {
   attention: ['needs_you', 'failed'],

@@ -1,5 +1,6 @@
 /** What the Engine tells of an agent's life: it starts, goes on step by step, says something, and ends once. */
 import type { EngineItem } from '#core/engine/conversation.ts'
+import { isMissionId } from '#core/engine/fleet.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { ensureAgent, ensureDispatchEntry, isLimitStatus, putAgent, rememberSeen, setAgentWaiting } from './agents.ts'
 import { addNotice, upsertEntry } from './entries.ts'
@@ -168,6 +169,9 @@ function tellEnd(
   if (workerStatus === 'failed') return addActivity(state, activityOf(key, 'blocked', at))
   if (workerStatus !== 'cancelled') return state
   const told = addActivity(state, activityOf(key, 'stopped', at, { actor: stoppedBy }))
+  // All of a mission stop at once, and their cards say so.
+  const { runId = null, parentRunId = null } = state.agents.get(key) ?? {}
+  if (!stoppedBy && (isMissionId(runId) || isMissionId(parentRunId))) return told
   return addNotice(told, {
     id: `notice:stopped:${key}`,
     key: stoppedBy ? 'notice.stopped_by' : 'notice.stopped',

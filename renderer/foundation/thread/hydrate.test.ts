@@ -130,6 +130,20 @@ test('Agents stand where the Engine says that they began, with all that their ru
   expect(story.state.agents.get('w1')).toMatchObject({ name: 'scout', spawned: true, workerStatus: 'running' })
 })
 
+test('Agents that only their runs tell of stand in their turn, where they began', () => {
+  const at = (second: number) => Date.UTC(2026, 0, 1, 12, 0, second)
+  const said = (id: string, second: number, more = {}) =>
+    reply(id, { started_at: new Date(at(second)).toISOString(), ...more })
+  const run = (id: string, second: number) => ({
+    ...{ spec: { worker_id: id }, status: 'completed', owner_session_id: 'thr_1' },
+    ...{ runtime_origin_turn_id: 'turn_1', started_at_ms: at(second), completed_at_ms: at(9) },
+  })
+  const story = createStory()
+  const items = [said('r1', 1), said('r2', 5), said('r3', 6, { turn_id: 'turn_2' })]
+  story.hydrate({ items }, { runs: [run('w1', 2), run('w2', 2), run('w3', 7)] })
+  expect(story.ids).toBe('r1 dispatch:w1 dispatch:w2 r2 dispatch:w3 r3')
+})
+
 test('A call and its result that came as two items are one', () => {
   const call = (id: string, more = {}) =>
     itemOf(id, { detail: '{"command":"ls"}', metadata: { tool_name: 'exec_shell', tool_use_id: id, ...more } })

@@ -3,6 +3,7 @@
  * page knows stays, in its place: notices, agents and their messages, decided approvals, steers, activity.
  */
 import type { EngineItem, EngineTurn, ThreadSnapshot } from '#core/engine/conversation.ts'
+import { parseTime } from './agentView.ts'
 import { applyAgentRun } from './agentRuns.ts'
 import { dispatchEntryId, ensureDispatchEntry } from './agents.ts'
 import { addApproval, approvalEntryId, pendingApproval, toldApproval } from './approvals.ts'
@@ -52,9 +53,10 @@ export function hydrateThread(known: ThreadState, action: HydrateAction): Thread
     state = markSteerDropped(state, echo) ?? (isLatest ? takeUpDropped(state, echo) : state)
   }
   for (const run of action.runs) state = applyAgentRun(state, run)
-  for (const { key, name, agentId, originTurnId } of state.agents.values()) {
+  for (const agent of state.agents.values()) {
+    const { key, name, agentId } = agent
     if (state.entries.has(dispatchEntryId(key))) continue
-    const anchor = spawned.get(name ?? agentId ?? '') ?? lastEntryOfTurn(state, originTurnId)
+    const anchor = spawned.get(name ?? agentId ?? '') ?? lastBefore(state, agent)
     state = ensureDispatchEntry(state, key, anchor)
   }
   for (const approval of snapshot.pending_approvals) state = addApproval(state, pendingApproval(previous, approval))
@@ -131,6 +133,21 @@ function environmentOf(previous: ThreadState, { environmentName, snapshot }: Hyd
 }
 
 const decidedHere = ({ approvals }: ThreadState) => [...approvals.values()].filter(({ state }) => state !== 'waiting')
+
+/** What stood last in its turn when the agent began, with the others that have begun there before it. */
+function lastBefore(state: ThreadState, { originTurnId, startedAt }: ThreadAgent): string | null {
+  const began = parseTime(startedAt) ?? Number.POSITIVE_INFINITY
+  const isBefore = (entry: ThreadEntry) => {
+    const at = 'item' in entry ? entry.item.started_at : 'at' in entry ? entry.at : null
+    return 'turnId' in entry && entry.turnId === originTurnId && (parseTime(at) ?? began) <= began
+  }
+  const all = state.entries.all
+  let place = originTurnId ? all.findLastIndex(isBefore) : -1
+  if (place < 0) return lastEntryOfTurn(state, originTurnId)
+  // What it was allowed by belongs to no turn.
+  while (['approval', 'dispatch'].includes(all[place + 1]?.kind ?? '')) place++
+  return all[place]!.id
+}
 
 /** The transcript as the Engine tells it, and after which entry each agent began, by its name. */
 function readItems(state: ThreadState, { items }: ThreadSnapshot) {

@@ -1,6 +1,7 @@
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { useAgeingJobs } from '#renderer/panes/panel/liveJobs.tsx'
 import { BackgroundJobRow } from '#renderer/shell/pieces/jobs/BackgroundJobRow.tsx'
+import { FleetRuns } from '#renderer/panes/overview/slots.ts'
 import { useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
 import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
@@ -23,6 +24,7 @@ export default restingDetail(function WorkPaneBackgroundSection() {
           ))}
         </ul>
       )}
+      <FleetRuns />
     </WorkPaneSection>
   )
 })

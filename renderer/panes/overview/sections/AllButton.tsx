@@ -13,7 +13,7 @@ export function AllButton({ detail, label }: { detail: WorkPaneDetail; label: Te
   if (!isPaneAvailable(detail)) return null
   return (
     <Button variant="ghost" className={styles.more} onClick={() => openWorkPane(openPane, detail)}>
-      {translate(label as 'overview.all_tasks')}
+      {translate(label)}
     </Button>
   )
 }
