@@ -162,8 +162,16 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
 
   // The finger -------------------------------------------------------------------------------------------------------------
 
-  function touched() {
+  let stopHearing: Cleanup = () => {}
+
+  function touched({ target }: TouchEvent) {
     isTouched = true
+    // What leaves the page while it is touched hears of the end alone.
+    stopHearing()
+    const ends = (['touchend', 'touchcancel'] as const).map((type) => listen(target!, type, released, passive))
+    stopHearing = () => {
+      for (const end of ends) end()
+    }
     endedMeanwhile = false
     if (!playing || leaving !== null) return
     const offset = Math.max(0, extentNow() - base)
@@ -175,6 +183,7 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
   }
 
   function released() {
+    stopHearing()
     isTouched = false
     if (caught) {
       const { id } = points()[nearestSnapPoint(config(), extentNow())]!
@@ -208,8 +217,6 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
     listen(host, 'scroll', scrolled, passive),
     listen(host, 'scrollend', scrollEnded),
     listen(host, 'touchstart', touched, passive),
-    listen(host, 'touchend', released, passive),
-    listen(host, 'touchcancel', released, passive),
   ]
 
   /** Scrolled out of the window, it is closed. */
@@ -274,6 +281,7 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
       stopPlaying()
       letLoose()
       watcher.disconnect()
+      stopHearing()
       for (const stop of stops) stop()
       for (const marker of markers) marker.remove()
       for (const undo of [...undoLists, ...undoStyles]) undo()

@@ -213,6 +213,25 @@ describe('on a small touch screen', () => {
     await expect.element(page.getByText('Ask')).toHaveFocus()
   })
 
+  it('is as high as what it holds also when that came under a finger', async () => {
+    const draw = (content: ReactNode) =>
+      show(
+        <PopoverRoot open presentation="auto">
+          <PopoverTrigger>More</PopoverTrigger>
+          <PopoverContent className="glass">{content}</PopoverContent>
+        </PopoverRoot>,
+      )
+    draw(<p key="first">Loading</p>)
+    await isThere()
+    await restsAtItsHeight()
+    const { x, y } = page.getByText('Loading').element().getBoundingClientRect()
+    await finger('down', x + 5, y + 5)
+    draw(<div style={{ height: 200 }}>Text</div>)
+    await finger('up', x, y)
+    draw(<div style={{ height: 300 }}>Text</div>)
+    await restsAtItsHeight()
+  })
+
   it('comes back when the page keeps it open', async () => {
     show(
       <PopoverRoot open presentation="auto">
