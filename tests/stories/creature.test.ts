@@ -14,9 +14,12 @@ const acts = {
   searching: 'call grep_files {"pattern":"One"}',
   editing: 'call edit_file {"path":"notes.txt","old_text":"One","new_text":"Two"}',
   testing: 'call exec_shell {"command":"node --test"}',
+  working: 'call exec_shell {"command":"true"}',
+  remembering: 'call remember {"fact":"Likes tea.","about":"person"}',
+  replying: 'say One moment.\nkeep 300000',
 }
 
-test('the agent reads, searches, edits, tests and fails, and the Vuzez shows each of it', async () => {
+test('the Vuzez shows whatever the agent does, that it asks, and that it failed', async () => {
   const place = placeForTest()
   const service = await startModelService()
   onTestFinished(service.end)
@@ -37,13 +40,16 @@ test('the agent reads, searches, edits, tests and fails, and the Vuzez shows eac
   const engine = await application.engine()
   const [thread] = await engine.threads()
   await engine.request('PATCH', `/v1/threads/${thread!.id}`, { permission_posture: 'full_access' })
-  for (const [form, act] of Object.entries(acts)) {
+  async function expectForm(form: string, act: string) {
     // Then it waits for the model, for as long as we look.
     const turn = await engine.say(thread!.id, `play\n${act && `${act}\nthen\n`}silent`)
     await shows(form)
     await engine.request('POST', `/v1/threads/${thread!.id}/turns/${turn}/interrupt`)
     await engine.events(thread!.id, ({ event, turn_id }) => event === 'turn.completed' && turn_id === turn)
   }
+  for (const [form, act] of Object.entries(acts)) await expectForm(form, act)
+  await engine.request('PATCH', `/v1/threads/${thread!.id}`, { permission_posture: 'ask' })
+  await expectForm('needs_you', 'call write_file {"path":"new.txt","content":"x"}')
   await engine.say(thread!.id, 'play\nrefuse 400 0 1 broken')
   await shows('blocked')
   expect(await application.quit()).toBe(0)

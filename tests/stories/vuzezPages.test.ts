@@ -53,6 +53,8 @@ test('a half-written soul is there again, whatever closes its page', async () =>
 
   const other = windowOf(await application.openWindow(page))
   await openProject(keyboard, application, other)
+  // A list that is open when the folder comes would close.
+  await other.ready()
   await openSoul(other.page)
   await keyboard.press(other.button('Edit'))
   await other.page.keyboard.type('Be bold.')

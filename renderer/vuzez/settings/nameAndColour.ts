@@ -72,6 +72,12 @@ export function createVuzezSettings() {
     })
   }
 
+  /** Another window has chosen something. One whose Engine has taken it over takes it away from here, and it still holds. */
+  function follow(field: Field) {
+    const text = readPref(prefs[field])
+    if (!bound && text !== null) apply({ ...now, [field]: clean(field, text, false) })
+  }
+
   async function readEngine(host: Host) {
     const schema = await look(host, 'GET /v1/settings/schema')
     if (!schema) return loadLocal()
@@ -122,6 +128,7 @@ export function createVuzezSettings() {
 
   return {
     loadLocal,
+    follow,
     subscribe: changed.on,
     name: () => now.name,
     isBound: () => bound !== null,
@@ -134,8 +141,8 @@ export function createVuzezSettings() {
 }
 
 const page = createVuzezSettings()
-followPref(prefs.name, page.loadLocal)
-followPref(prefs.color, page.loadLocal)
+followPref(prefs.name, () => page.follow('name'))
+followPref(prefs.color, () => page.follow('color'))
 
 export const {
   loadLocal: loadLocalVuzezSettings,

@@ -47,6 +47,17 @@ test('what was chosen before there was an Engine becomes the Engine’s', async 
   expect(settings.isShared()).toBe(true)
 })
 
+test('a name that another window has handed to its Engine holds until this one knows better', async () => {
+  const { host, settings } = start({ vuzez_name: 'Ada', vuzez_color: '' })
+  writePref('vuzez.name', 'Otto')
+  settings.follow('name')
+  writePref('vuzez.name', null)
+  settings.follow('name')
+  expect(settings.name()).toBe('Otto')
+  await settings.sync(host)
+  expect(settings.name()).toBe('Ada')
+})
+
 test('two quick changes reach the Engine in their order, and an unknown end is looked up', async () => {
   const { engine, host, settings } = start({ vuzez_name: 'Ada', vuzez_color: '' })
   await settings.sync(host)
