@@ -2,7 +2,7 @@
  * Hands out the tasks of missions to workers. Each worker is a conversation like any other; only here is known that they
  * belong together.
  */
-import { type Clock, pause } from '#core/clock.ts'
+import type { Clock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { Turn } from '#engine/agent/provider.ts'
@@ -61,8 +61,6 @@ export type Missions = ReturnType<typeof createMissions>
 
 /** So many workers of a mission are at it at a time. Who waits for the person counts, or questions would pile up. */
 const mostAtWork = 4
-
-const lookEvery = 150
 
 /** Where workers leave notes for each other. */
 const notes = '.ridavuz/context'
@@ -375,17 +373,31 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     signal,
     hasSteers,
   }: Pick<Turn, 'threadId' | 'turnId' | 'signal' | 'hasSteers'>) {
-    for (;;) {
+    /** Null while they are at work. */
+    function unheard(): Mission[] | null {
       const called = store
         .read((sql) => missionsOf(sql, threadId))
         .filter((mission) => mission.is_called && mission.origin_turn === turnId && !mission.is_told)
-      if (!called.length || signal.aborted || hasSteers()) return null
-      if (!called.some(({ status }) => status === 'running')) {
-        await noteTold(called)
-        return `[The agents that you have sent out have ended. Look at what they did, and tell the person what came of it.\n${called.map(overview).join('\n')}]`
-      }
-      await pause(clock, lookEvery)
+      if (!called.length || signal.aborted || hasSteers()) return []
+      return called.some(({ status }) => status === 'running') ? null : called
     }
+    const offs: Off[] = []
+    const ended = await new Promise<Mission[]>((done) => {
+      const look = () => {
+        const found = unheard()
+        if (found) done(found)
+      }
+      // How they end is told in this conversation, and so is what the person says.
+      offs.push(store.changes.follow(threadId, look))
+      signal.addEventListener('abort', look)
+      offs.push(() => signal.removeEventListener('abort', look))
+      look()
+    }).finally(() => {
+      for (const off of offs) off()
+    })
+    if (!ended.length) return null
+    await noteTold(ended)
+    return `[The agents that you have sent out have ended. Look at what they did, and tell the person what came of it.\n${ended.map(overview).join('\n')}]`
   }
 
   return {
