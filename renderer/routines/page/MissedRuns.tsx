@@ -11,6 +11,7 @@ import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { useListClock } from '#renderer/sidebar/list/useListClock.ts'
 import { Mark, RowContext, Words } from './Row.tsx'
 import styles from './routines.module.css'
 import { Section } from './Section.tsx'
@@ -23,6 +24,8 @@ interface MissedRunsProps {
 
 export function MissedRuns({ missed, routines }: MissedRunsProps): ReactNode {
   const workspace = useHost(({ state }) => state.workspace)
+  // "Yesterday" becomes another day, and its hour another one elsewhere.
+  useListClock()
   /** Only where it isn't this one. */
   function folderOf(id: string) {
     const folder = routines.find((routine) => routine.id === id)?.cwds[0]

@@ -154,6 +154,26 @@ test('a notice outlasts the row of its conversation, but not the conversation', 
   await expect.poll(() => [settled, badge]).toEqual([[told[0]!.key], 0])
 })
 
+test('a check-in that was set long ago is heard of once it goes out', async () => {
+  const world = createWorld()
+  let checkIn: object = { trigger_id: 'c', status: 'pending', fire_at: new Date().toISOString() }
+  world.answer = (line) => (line.startsWith('GET /v1/triggers') ? ok([checkIn]) : undefined)
+  let count = 0
+  const host = { setActiveAutomations: async (known: number) => void (count = known) }
+  showInWindow(
+    <>
+      <ShellServices />
+      <Witness />
+    </>,
+    { world, host },
+  )
+  await expect.poll(() => count).toBe(1)
+  world.thread('late')
+  checkIn = { ...checkIn, status: 'fired', task_status: 'running', thread_id: 'late' }
+  bumpRoutinesVersion()
+  await expect.poll(() => world.settle().then(listed)).toContain('late')
+})
+
 test('runs that were missed are told once, in one toast that goes with the last of them', async () => {
   fill(RoutinesSlot, () => null)
   const world = createWorld()

@@ -27,9 +27,9 @@ export function useRoutineNotices(): void {
 function useNewConversations() {
   const refresh = useApp(({ refresh }) => refresh)
   const runs = useRoutinesSnapshot(({ snapshot: { available, routines, checkIns, tasks } }) => {
-    const all = [...routines.flatMap(({ run }) => run ?? []), ...tasks].map((one) => [one.thread_id, one.status])
-    const sent = checkIns.map((one) => [one.thread_id, one.task_status, one.needs_person])
-    return available && JSON.stringify([all, sent])
+    const sent = checkIns.map((one) => ({ ...one, status: one.task_status }))
+    const all = [...routines.flatMap(({ run }) => run ?? []), ...tasks, ...sent]
+    return available && JSON.stringify(all.map((one) => [one.thread_id, one.status, one.needs_person]))
   })
   const known = useRef(runs)
   useEffect(() => {
