@@ -133,13 +133,14 @@ export const missionsIn = (sql: Sql, folder: string, limit: number) =>
 export const missionsOf = (sql: Sql, thread: string) =>
   sql.all<Row>(`select ${columns} from missions where thread = ? order by n`, thread).flatMap(read)
 
-/** Those of all folders that haven't ended, or not long ago. */
-export const missionsSince = (sql: Sql, since: string) =>
+/** Those of all folders that haven't ended, and the newest that ended not long ago. */
+export const missionsSince = (sql: Sql, since: string, limit: number) =>
   sql
     .all<Row>(
-      `select ${columns} from missions
-       where thread is not null and (status in ('running', 'paused') or updated_at >= ?) order by n`,
+      `select ${columns} from missions where thread is not null and (status in ('running', 'paused') or
+       n in (select n from missions where thread is not null and updated_at >= ? order by n desc limit ?)) order by n`,
       since,
+      limit,
     )
     .flatMap(read)
 

@@ -95,7 +95,7 @@ export function missionRoutes({ store, clock, workspace, missions, profiles }: M
         store.read((sql) => {
           const thread = query.get('thread_id')
           const since = new Date(clock.now() - aDay).toISOString()
-          const found = thread ? missionsOf(sql, thread) : missionsSince(sql, since)
+          const found = thread ? missionsOf(sql, thread) : missionsSince(sql, since, mostListed)
           return ok({ runs: found.flatMap((mission) => (mission.started_at ? agentRuns(sql, mission) : [])) })
         }),
       'GET /v1/agent-runs/{run}': ({ params: { run } }) =>

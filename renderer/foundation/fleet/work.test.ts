@@ -17,7 +17,11 @@ const run = (id: string, status: string) => ({
 
 const sources: WorkBoardSources = {
   sessions: [row('a', 'resting'), row('b', 'needs_you'), row('c', 'blocked', { needsYou: true })],
-  agentRuns: [agent('x', 'running'), { ...agent('w', 'running'), missionId: 'm' }],
+  agentRuns: [
+    ...[agent('x', 'running'), { ...agent('w', 'running'), missionId: 'm' }],
+    // A mission of another folder.
+    ...[agent('y', 'running'), { ...agent('v', 'running'), missionId: 'y' }],
+  ],
   fleetRuns: [run('m', 'paused'), run('n', 'failed')],
   approvals: [{ approval_id: 'p', tool_name: 'run_command', outcome: 'pending', thread_id: 'a' } as ListedApproval],
   ...{ filters: {}, sort: 'attention', pinnedIds: new Set(['fleet:m']) },
@@ -25,7 +29,7 @@ const sources: WorkBoardSources = {
 const idsOf = (more: Partial<WorkBoardSources>) => buildWorkBoardItems({ ...sources, ...more }).map(({ id }) => id)
 
 test('what needs the person comes first, after what they have pinned; a mission’s workers are part of it', () => {
-  const all = ['fleet:m', 'session:b', 'approval:p', 'agent:x', 'session:c', 'fleet:n', 'session:a']
+  const all = ['fleet:m', 'session:b', 'approval:p', 'agent:x', 'agent:y', 'session:c', 'fleet:n', 'session:a']
   expect(idsOf({})).toEqual(all)
   expect(idsOf({ filters: { status: 'attention' } })).toEqual(['session:b', 'approval:p', 'session:c', 'fleet:n'])
   expect(idsOf({ filters: { repository: 'site' } })).toEqual(['session:b', 'session:c', 'session:a'])

@@ -46,6 +46,18 @@ export function subagentRunOf(run: AgentRun): SubagentRun {
   }
 }
 
+/** A mission and its workers are one thing, also where only the agents of another folder tell of it. */
+export function ownAgents(
+  agentRuns: readonly SubagentRun[],
+  fleetRuns: readonly Pick<FleetRunSummary, 'id'>[],
+): SubagentRun[] {
+  const missions = new Set(fleetRuns.map(({ id }) => id))
+  const agents = new Set(agentRuns.map(({ id }) => id))
+  return agentRuns.filter(
+    ({ id, missionId }) => !missions.has(missionId ?? '') && (missionId === id || !agents.has(missionId ?? '')),
+  )
+}
+
 export const pendingApprovals = (all: readonly ListedApproval[]): ListedApproval[] =>
   all.filter(({ outcome }) => !outcome || outcome === 'pending')
 
@@ -193,7 +205,6 @@ function otherItems({ sessions, agentRuns, fleetRuns, approvals }: WorkBoardSour
     return { sessionId, repository: row?.repository ?? null, environment: row?.environment ?? null }
   }
   const titleOf = (sessionId: string | null) => rows.get(sessionId ?? '')?.title ?? null
-  const missions = new Set(fleetRuns.map(({ id }) => id))
   return {
     approvals: approvals.map((approval): Unpinned => {
       const sessionId = textOf(approval.thread_id)
@@ -206,16 +217,13 @@ function otherItems({ sessions, agentRuns, fleetRuns, approvals }: WorkBoardSour
       }
     }),
     runs: [
-      // A mission and its workers are one item.
-      ...agentRuns
-        .filter(({ missionId }) => !missions.has(missionId ?? ''))
-        .map(
-          (run): Unpinned => ({
-            ...{ id: `agent:${run.id}`, kind: 'subagent', agentRun: run, group: subagentGroup(run), title: run.title },
-            ...{ subtitle: run.summary ?? titleOf(run.ownerSessionId), stateWord: subagentStateWord(run) },
-            ...{ updatedAt: run.updatedAt, ...placeOf(run.ownerSessionId) },
-          }),
-        ),
+      ...ownAgents(agentRuns, fleetRuns).map(
+        (run): Unpinned => ({
+          ...{ id: `agent:${run.id}`, kind: 'subagent', agentRun: run, group: subagentGroup(run), title: run.title },
+          ...{ subtitle: run.summary ?? titleOf(run.ownerSessionId), stateWord: subagentStateWord(run) },
+          ...{ updatedAt: run.updatedAt, ...placeOf(run.ownerSessionId) },
+        }),
+      ),
       ...fleetRuns.map(
         (run): Unpinned => ({
           ...{ id: `fleet:${run.id}`, kind: 'fleet', fleetRun: run, group: fleetRunGroup(run), title: run.name },

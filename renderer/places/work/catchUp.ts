@@ -5,6 +5,7 @@ import type { FleetRunSummary } from '#renderer/foundation/fleet/runs.ts'
 import {
   fleetRunGroup,
   fleetRunStateWord,
+  ownAgents,
   type SubagentRun,
   subagentGroup,
   subagentStateWord,
@@ -86,9 +87,7 @@ export function buildCatchUp(sources: Sources, now: number, staleMs = dayMs): Ca
       detail: one.target || one.summary || translate('approval.needs'),
     })
   }
-  const missions = new Set(fleetRuns.map(({ id }) => id))
-  for (const run of agentRuns) {
-    if (missions.has(run.missionId ?? '')) continue
+  for (const run of ownAgents(agentRuns, fleetRuns)) {
     const quiet = isStale(run) ? 'stale' : null
     const group = subagentGroup(run)
     const list = { needs_you: 'needsYou', failed: 'needsYou', working: 'inFlight', idle: quiet } as const

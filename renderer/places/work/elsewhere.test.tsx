@@ -11,6 +11,8 @@ import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/shell/register.ts'
 import '#renderer/places/frame/register.ts'
+// Fetched before a test has to wait for it.
+import './WorkPlace.tsx'
 import { type AccountWorkPage, accountRowsNotHere, readAccountWorkAnswer } from './account.ts'
 import { buildCatchUp, catchUpLine, catchUpMarkdown } from './catchUp.ts'
 

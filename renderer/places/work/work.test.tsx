@@ -9,6 +9,8 @@ import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/shell/register.ts'
 import '#renderer/places/frame/register.ts'
+// Fetched before a test has to wait for it.
+import './WorkPlace.tsx'
 import { buildBoard, countNeeds, everything } from './board.ts'
 
 beforeEach(closePlace)

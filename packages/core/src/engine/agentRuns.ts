@@ -110,7 +110,7 @@ export const MemberStartBody = late(() =>
 )
 
 export const agentRunLines = {
-  /** All of one conversation; without its id those that are at work, or ended within a day. */
+  /** All of one conversation; without its id those that are at work, and the newest that ended within a day. */
   'GET /v1/agent-runs': { query: { thread_id: wordsOrNone }, answer: AgentRuns },
   'GET /v1/agent-runs/{run}': { answer: AgentRun },
   /** With 202 it is only on its way to an end, and another Engine may leave out the run. */
