@@ -32,13 +32,18 @@ export function parseUrl(text: string, base?: string | Url): Url | null {
   }
 }
 
+export const encodeUtf8 = (text: string) => new shared.TextEncoder().encode(text)
+
+/** Throws when the bytes are no UTF-8. */
+export const decodeUtf8 = (bytes: Uint8Array) => new shared.TextDecoder('utf-8', { fatal: true }).decode(bytes)
+
 /** How many bytes a text takes as UTF-8. */
-export const utf8Length = (text: string) => new shared.TextEncoder().encode(text).length
+export const utf8Length = (text: string) => encodeUtf8(text).length
 
 /** Text as base64url without padding, by way of UTF-8. */
 export function toBase64Url(text: string) {
   let binary = ''
-  for (const byte of new shared.TextEncoder().encode(text)) binary += String.fromCharCode(byte)
+  for (const byte of encodeUtf8(text)) binary += String.fromCharCode(byte)
   return shared.btoa(binary).replaceAll('+', '-').replaceAll('/', '_').replace(/=+$/, '')
 }
 
@@ -48,6 +53,5 @@ export const decodeBase64 = (encoded: string) => shared.atob(encoded.replaceAll(
 /** Throws when the text is no base64url or its bytes are no UTF-8. */
 export function fromBase64Url(encoded: string) {
   const binary = decodeBase64(encoded)
-  const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0))
-  return new shared.TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  return decodeUtf8(Uint8Array.from(binary, (character) => character.charCodeAt(0)))
 }

@@ -1,0 +1,124 @@
+/** Which key of the keyboard gives which sign, and keys that work whatever program the person is in. */
+import { normalizeAccelerator } from '#core/keys/accelerators.ts'
+import type { Off } from '#core/signal.ts'
+import { type Display, Objection, objections } from './display.ts'
+import { bytes, halves, words } from './packets.ts'
+
+const opcodes = { grabKey: 33, ungrabKey: 34, changeKeyboard: 100, getKeyboard: 101 }
+const events = { keyPress: 2, newKeyboard: 34 }
+
+const named: Record<string, number> = {
+  Space: 0x20,
+  Plus: 0x2b,
+  Backspace: 0xff08,
+  Tab: 0xff09,
+  Return: 0xff0d,
+  Enter: 0xff0d,
+  Escape: 0xff1b,
+  Home: 0xff50,
+  Left: 0xff51,
+  Up: 0xff52,
+  Right: 0xff53,
+  Down: 0xff54,
+  PageUp: 0xff55,
+  PageDown: 0xff56,
+  End: 0xff57,
+  Insert: 0xff63,
+  Delete: 0xffff,
+}
+
+/** The number that a display has for a key's name ("Home", "F5") or for what it writes ("k", "ü"). */
+export function signOf(key: string): number {
+  const known = named[key]
+  if (known) return known
+  const functionKey = /^F(\d+)$/.exec(key)
+  if (functionKey) return 0xffbd + Number(functionKey[1])
+  const point = key.codePointAt(0)!
+  return point < 0x100 ? point : 0x1000000 + point
+}
+
+export interface Keyboard {
+  /** The key that gives a sign, and whether it needs Shift for it. Null: no key does. */
+  find(sign: number): { key: number; shift: boolean } | null
+  /** Keys that give nothing. */
+  unused: number[]
+}
+
+export async function readKeyboard(display: Display): Promise<Keyboard> {
+  const [first, last] = display.keys
+  const answer = await display.ask(opcodes.getKeyboard, 0, bytes(first, last - first + 1, 0, 0))
+  const width = answer.byte(1)
+  const keys = Array.from({ length: last - first + 1 }, (_, index) => answer.words(32 + 4 * width * index, width))
+  return {
+    find(sign) {
+      // In the order of a layout's levels: the plain ones before those with Shift.
+      for (let level = 0; level < width; level++) {
+        const index = keys.findIndex((signs) => signs[level] === sign)
+        if (index >= 0) return { key: first + index, shift: level % 2 === 1 }
+      }
+      return null
+    },
+    unused: keys.flatMap((signs, index) => (signs.every((sign) => sign === 0) ? first + index : [])),
+  }
+}
+
+/** Gives a key another sign, for all programs. Without one it gives nothing. */
+export const setKey = (display: Display, key: number, sign = 0) =>
+  display.carryOut(opcodes.changeKeyboard, 1, bytes(key, 2, 0, 0), words(sign, sign))
+
+const held = { Shift: 1, Control: 4, Alt: 8, Command: 64, CommandOrControl: 4, Super: 64 }
+/** Caps Lock and Num Lock: whether they are on makes no difference. */
+const locks = [0, 2, 16, 2 | 16]
+const counted = 1 | 4 | 8 | 64
+
+/**
+ * Runs something when the person presses keys, in whatever program. 'taken' when another one holds them, 'invalid' when
+ * this keyboard hasn't got them. `run` hears the time of the press, by which a window may take the focus.
+ */
+export async function holdKeys(
+  display: Display,
+  accelerator: string,
+  run: (time: number) => void,
+): Promise<Off | 'taken' | 'invalid'> {
+  const normal = normalizeAccelerator(accelerator)
+  if (!normal) return 'invalid'
+  const parts = normal.split(/\+(?=.)/)
+  const sign = signOf(parts.pop()!.replace(/^([A-Z])$/, (letter) => letter.toLowerCase()))
+  const modifiers = parts.reduce((sum, name) => sum | held[name as keyof typeof held], 0)
+  let key = 0
+
+  async function take(): Promise<'held' | 'taken' | 'invalid'> {
+    const found = (await readKeyboard(display)).find(sign)
+    if (!found) return 'invalid'
+    key = found.key
+    const grab = (lock: number) =>
+      display.carryOut(opcodes.grabKey, 1, words(display.root), halves(modifiers | lock), bytes(key, 1, 1, 0, 0, 0))
+    const grabs = await Promise.allSettled(locks.map(grab))
+    const refusal = grabs.find((grab) => grab.status === 'rejected')
+    if (!refusal) return 'held'
+    letGo()
+    if (refusal.reason instanceof Objection && refusal.reason.code === objections.access) return 'taken'
+    throw refusal.reason
+  }
+
+  function letGo() {
+    for (const lock of locks)
+      display.tell(opcodes.ungrabKey, key, words(display.root), halves(modifiers | lock), halves(0))
+  }
+
+  const outcome = await take()
+  if (outcome !== 'held') return outcome
+  const off = display.onEvent((kind, event) => {
+    if (kind === events.keyPress && event.byte(1) === key && (event.half(28) & counted) === modifiers)
+      run(event.word(4))
+    // On another layout the same sign may lie elsewhere.
+    if (kind === events.newKeyboard && event.byte(4) === 1) {
+      letGo()
+      take().catch(() => {})
+    }
+  })
+  return () => {
+    off()
+    letGo()
+  }
+}
