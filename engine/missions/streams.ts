@@ -1,6 +1,7 @@
 /** What happens in missions, told as it happens and again afterwards. */
 import { type FleetEvent, fleetEventLines } from '#core/engine/fleet.ts'
 import { type Clock, onTheBeat } from '#core/clock.ts'
+import { isRecord } from '#core/records/open.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type EventOut, ok, problem, type Route } from '#engine/http/route.ts'
 import type { EngineEvent } from '#engine/records.ts'
@@ -27,6 +28,13 @@ const cursorOf = (seq: number) => `fev1_${seq}`
 /** Null when it is none of ours. */
 const seqOf = (cursor: string | null) => (cursor ? (/^fev1_(\d{1,15})$/.exec(cursor)?.[1] ?? null) : '0')
 
+/** What has happened, in one line. */
+function lineOf({ event, payload = {} }: EngineEvent) {
+  const { agent_name: name, title, label, item, worker_status: status } = payload
+  const what = event === 'agent.spawned' ? title : (label ?? status)
+  return isRecord(item) ? item.summary : [name, what !== name && what].filter(Boolean).join(' · ')
+}
+
 /** It stands among the events of the conversation that the mission belongs to. */
 function eventsOf(sql: Sql, mission: Mission, after: number, limit: number): FleetEvent[] {
   const workers = new Map(mission.tasks.flatMap(({ id, attempts }) => attempts.map((one) => [one.id, id] as const)))
@@ -50,7 +58,7 @@ function eventsOf(sql: Sql, mission: Mission, after: number, limit: number): Fle
         ...{ cursor: cursorOf(seq), event, run_id: mission.id, worker_seq: seq },
         ...whose,
         timestamp,
-        payload,
+        payload: { ...payload, summary: lineOf(kept) },
       })
     }
   }

@@ -7,6 +7,7 @@ import { utf8Length } from '#core/web.ts'
 import { Switch } from '#renderer/kit/choice/Switch.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArrowUpIcon, ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
+import controls from '#renderer/composer/box/controls.module.css'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
 import styles from './mail.module.css'
 
@@ -125,7 +126,7 @@ export function ComposeMail(props: ComposeMailProps): ReactNode {
           type="submit"
           label={translate('composer.send')}
           icon={<ArrowUpIcon />}
-          className={styles.send}
+          className={controls.send}
           aria-busy={busy || undefined}
           disabled={!canSend || busy}
           focusableWhenDisabled

@@ -30,6 +30,7 @@ export function QuestionBlock({ question, form, onSkip }: BlockProps & { onSkip(
     <div className={styles.ask} data-ask={question.id} data-next={question === nextQuestion(form) ? '' : undefined}>
       <div className={styles.head}>
         <h3 id={headingId} dir="auto">
+          {question.text && question.header && <small>{redactCredentials(question.header)}</small>}
           {questionTitle(question)}
         </h3>
         {form.isOpen && (
