@@ -1,0 +1,129 @@
+/** A mission, from its briefs to the commit. What its workers do stands in a script for each. */
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { placeForTest } from '../helpers/forTest.ts'
+import { focusComes, keyboard } from '../helpers/hands.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
+import { placeOf, say, sitDown } from './steps.ts'
+
+const call = (name: string, input: object) => `call ${name} ${JSON.stringify(input)}`
+const script = (...parts: string[]) => [...parts, 'say So it is.'].join('\nthen\n')
+const run = (command: string) => call('exec_shell', { command })
+const write = (path: string, content: string) => call('write_file', { path, content })
+const done = (check: string) => call('finish_task', { done: true, summary: `It passes ${check}.`, check })
+
+const port = (name: string, sum: string) => write(`new/${name}.mjs`, `export const ${name} = (n) => ${sum}\n`)
+const tests = `import { strictEqual as is } from 'node:assert'
+import { test } from 'node:test'
+import { half } from './half.mjs'
+import { twice } from './twice.mjs'
+test('both', () => is(half(twice(4)), 4))
+`
+const ask = call('request_user_input', {
+  questions: [{ question: 'With which runner?', options: [{ label: 'Node’s own' }] }],
+})
+const bothTests = 'node --test new/'
+
+const plays = {
+  'Port twice': script(
+    // Its part is new/twice.mjs.
+    `${write('old/twice.cjs', 'gone')}\n${run('echo gone > old/twice.cjs')}`,
+    port('twice', 'n * 2'),
+    run('node new/twice.mjs'),
+    done('node new/twice.mjs'),
+  ),
+  // Only its second try passes.
+  'Port half': script(
+    port('half', 'n / 2'),
+    run('mkdir -p .ridavuz; mkdir .ridavuz/tried && exit 1; node new/half.mjs'),
+    done('mkdir -p .ridavuz; mkdir .ridavuz/tried && exit 1; node new/half.mjs'),
+  ),
+  'Write the tests': script(ask, write('new/all.test.mjs', tests), run(bothTests), done(bothTests)),
+}
+
+test('a mission: its briefs are never lost, its workers ask and fail, and what they made is committed', {
+  timeout: 240_000,
+}, async () => {
+  const place = placeForTest()
+  const git = (...words: string[]) =>
+    execFileSync('git', words, { cwd: place.folder, env: { ...process.env, ...place.environment }, encoding: 'utf8' })
+  writeFileSync(join(place.root, '.gitconfig'), '[user]\nname = Mara\nemail = mara@example.org\n')
+  mkdirSync(join(place.folder, 'old'))
+  for (const name of ['twice', 'half']) writeFileSync(join(place.folder, `old/${name}.cjs`), 'module.exports = 1\n')
+  writeFileSync(join(place.folder, '.gitignore'), '.ridavuz\n')
+  git('init', '--quiet', '--initial-branch=main')
+  git('add', '.')
+  git('commit', '--quiet', '-m', 'First')
+  const service = await startModelService({ plays })
+  onTestFinished(service.end)
+  nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+  const { window } = await sitDown(keyboard, place)
+  const { page, button } = window
+  await placeOf(page, { left: 0, top: 0, width: 1440, height: 960 })
+  await window.talk('Hello')
+  await button(/^Permissions: /).click()
+  await page.getByRole('menuitemradio', { name: /^Full access/ }).click()
+  await button('Turn on').click()
+  await button('Permissions: Full access').waitFor()
+
+  const openBoard = () => say(keyboard, window, '/fleet')
+  const form = page.getByRole('form', { name: 'New mission' })
+  const field = (name: string) => form.getByRole('textbox', { name, exact: true })
+  const member = (number: number) => form.getByRole('group', { name: `Vuzez ${number}` })
+  await openBoard()
+  await keyboard.press(button('New mission'))
+  await focusComes(field('Mission name'))
+  await page.keyboard.type('Port the old modules')
+  await field('Objective').fill('They are modules of today.')
+  for (const [at, brief] of Object.keys(plays).entries()) {
+    if (at > 0) await form.getByRole('button', { name: 'Add vuzez' }).click()
+    const fields = member(at + 1)
+    await fields.getByRole('textbox', { name: 'Name' }).fill(brief.split(' ').at(-1)!)
+    await fields.getByRole('textbox', { name: 'Brief' }).fill(brief)
+  }
+  await member(1).getByRole('button', { name: 'Writable paths' }).click()
+  await member(1).getByRole('textbox', { name: 'Writable paths' }).fill('new/twice.mjs')
+
+  const written = async () => {
+    const fields = form.getByRole('textbox')
+    await expect.poll(() => fields.count()).toBe(9)
+    return fields.evaluateAll((all: HTMLInputElement[]) => all.map(({ value }) => value))
+  }
+  const words = await written()
+  await keyboard.press(form.getByRole('button', { name: 'Saved ossels' }))
+  await page.getByRole('heading', { name: 'Ossels' }).first().waitFor()
+  await page.keyboard.press('Escape')
+  expect(await written()).toEqual(words)
+  await window.reload()
+  await window.transcript.waitFor()
+  await openBoard()
+  expect(await written()).toEqual(words)
+
+  await keyboard.press(form.getByRole('button', { name: 'Queue mission' }))
+  await keyboard.press(button('Start mission'))
+  const card = (name: string) => page.locator('[data-fleet-worker-card]').filter({ hasText: name })
+  await keyboard.press(card('tests').getByRole('button', { name: 'Answer' }))
+  await focusComes(page.getByRole('toolbar', { name: 'With which runner?' }))
+  await page.keyboard.press('1')
+  await card('half').getByText('Its check didn’t pass').waitFor()
+  await keyboard.press(card('half').getByRole('button', { name: 'Restart' }))
+  await page.locator('[data-fleet-board]').getByText('Done', { exact: true }).waitFor()
+  const results = await page
+    .locator('[data-fleet-receipt]')
+    .evaluateAll((all: HTMLElement[]) => all.map(({ dataset }) => dataset['receiptResult']))
+  expect(results.toSorted()).toEqual(['fail', 'pass', 'pass', 'pass'])
+  expect(readFileSync(join(place.folder, 'old/twice.cjs'), 'utf8')).toBe('module.exports = 1\n')
+
+  expect(execFileSync('node', ['--test', 'new/'], { cwd: place.folder, encoding: 'utf8' })).toContain('# pass 1')
+  await keyboard.press(window.transcript.getByRole('button', { name: 'Review changes' }).last())
+  await keyboard.press(button('Commit and more'))
+  await keyboard.press(button('Stage all'))
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('Port the old modules')
+  await page.keyboard.press('Control+Enter')
+  await expect
+    .poll(() => git('log', '-1', '--format=%s', '--name-only').trim().split('\n'))
+    .toEqual(['Port the old modules', '', 'new/all.test.mjs', 'new/half.mjs', 'new/twice.mjs'])
+})
