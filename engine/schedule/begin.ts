@@ -73,9 +73,12 @@ export function createBeginnings(needs: BeginNeeds) {
     const why = await needs.restoreFolder?.(folder, target?.branch)
     const place = findFolder(folder)
     if (place === false) return why || missing(folder)
-    if (task.routine !== null && place !== null && !(await needs.isTrusted(place))) return notTrusted
+    const mayRun = async () => task.routine === null || place === null || needs.isTrusted(place)
+    if (!(await mayRun())) return notTrusted
     const about = { thread: target?.id ?? task.id, folder, mode: target?.mode, prompt: task.prompt }
-    return (await hooks?.admit(about)) ?? null
+    const refusal = (await hooks?.admit(about)) ?? null
+    // Hooks can take a minute.
+    return refusal ?? ((await mayRun()) ? null : notTrusted)
   }
 
   const conversationOf = (sql: Sql, task: Task, { name, ...routine }: Routine, at: string) => {
