@@ -23,6 +23,7 @@ import { measurePluginPanel } from './pluginPanel.ts'
 import { measureBridge } from './shell.ts'
 import { measureQuietReview } from './quietReview.ts'
 import { measureReview } from './review.ts'
+import { measureRoutines } from './routines.ts'
 import { measureSideBrowser } from './sideBrowser.ts'
 import { measureStart } from './start.ts'
 import { measureTerminal } from './terminal.ts'
@@ -37,6 +38,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['page-bridge', measurePageBridge],
   ['idle-one', () => measureIdle(display.name, 1, { requests: 95, core: 0.5 })],
   ['idle-twelve', () => measureIdle(display.name, 12, { requests: 800, core: 4 })],
+  ['routines', measureRoutines],
   ['conversation', measureConversation],
   ['view', measureView],
   ['transcript', () => measureTranscript(display.name)],
