@@ -1,20 +1,10 @@
 import { useState } from 'react'
 import type { FleetRun } from '#core/engine/fleet.ts'
-import { runName, taskCountOf } from '#renderer/foundation/fleet/client.ts'
-import { type FleetRunSummary, isFleetRunActive } from '#renderer/foundation/fleet/runs.ts'
+import { type FleetRunSummary, fleetRunSummary, isFleetRunActive } from '#renderer/foundation/fleet/runs.ts'
 
 /** The one that was chosen, else one that is at work, else the newest. */
 export const pickFleetRun = (runs: readonly FleetRunSummary[], chosen: string | null): FleetRunSummary | null =>
   runs.find(({ id }) => id === chosen) ?? runs.find(isFleetRunActive) ?? runs[0] ?? null
-
-const summaryOf = (run: FleetRun): FleetRunSummary => ({
-  ...{ id: run.id, name: runName(run), status: run.lifecycle_status, tasks: taskCountOf(run), tasksDone: 0 },
-  ...{
-    workers: run.worker_count,
-    coordinatorThreadId: run.coordinator_thread_id ?? null,
-    updatedAt: run.updated_at ?? null,
-  },
-})
 
 /** The missions that there are, and which of them the board shows. One that was just made needn't be listed yet. */
 export function useBoardRuns(listed: readonly FleetRunSummary[]) {
@@ -33,7 +23,7 @@ export function useBoardRuns(listed: readonly FleetRunSummary[]) {
       choose(id)
     },
     add(run: FleetRun, warnings: readonly string[]) {
-      setCreated(summaryOf(run))
+      setCreated(fleetRunSummary(run))
       choose(run.id)
       setWarning(warnings.join(' '))
     },

@@ -74,7 +74,7 @@ function FleetRunDetailView({ run }: { run: FleetRunSummary }) {
         <dd>{formatNumber(run.workers)}</dd>
       </dl>
       {detail ? (
-        <Workers workers={detail.workers} />
+        <Workers workers={detail.workers} names={run.taskNames} />
       ) : failed ? (
         <p role="status">{translate('work.fleet_detail_unavailable')}</p>
       ) : (
@@ -86,9 +86,10 @@ function FleetRunDetailView({ run }: { run: FleetRunSummary }) {
 
 type Member = FleetRunDetail['workers'][number]
 
-function Workers({ workers }: FleetRunDetail) {
+function Workers({ workers, names }: FleetRunDetail & { names: FleetRunSummary['taskNames'] }) {
   const [chosen, setChosen] = useState<string | null>(null)
   if (workers.length === 0) return <p>{translate('work.fleet_no_workers')}</p>
+  const nameOf = ({ worker: { task_id: task, role } }: Member) => names.get(task ?? '') ?? role?.trim()
   const shown = workers.filter(({ worker }) => worker.worker_id === chosen)
   const choice = (id: string | null, label: string) => (
     <Button
@@ -106,23 +107,22 @@ function Workers({ workers }: FleetRunDetail) {
       {workers.length > 1 && (
         <div role="toolbar" aria-label={translate('work.fleet_workers')} className={styles.filter}>
           {choice(null, translate('sessions.filter.all'))}
-          {workers.map(({ worker }, at) =>
-            choice(worker.worker_id, worker.role?.trim() || translate('agent.step', { n: at + 1 })),
+          {workers.map((member, at) =>
+            choice(member.worker.worker_id, nameOf(member) || translate('agent.step', { n: at + 1 })),
           )}
         </div>
       )}
       <ul>
         {(shown.length > 0 ? shown : workers).map((member) => (
-          <WorkerRow key={member.worker.worker_id} {...member} />
+          <WorkerRow key={member.worker.worker_id} {...member} name={nameOf(member)} />
         ))}
       </ul>
     </>
   )
 }
 
-function WorkerRow({ worker, receipt }: Member) {
+function WorkerRow({ worker, receipt, name }: Member & { name: string | undefined }) {
   const { worker_id: id, status, external_agent: agent, external_agent_transport: transport } = worker
-  const role = worker.role?.trim()
   const at = Date.parse(receipt?.completed_at ?? '')
   const result = receipt
     ? inLine(
@@ -133,9 +133,11 @@ function WorkerRow({ worker, receipt }: Member) {
   const error = worker.last_error?.trim()
   return (
     <li data-fleet-worker={id} data-worker-status={status}>
-      <StatusLine state={workerStateMark(status)} word={workerWord(status)} markOnly size={12} />
+      <span>
+        <StatusLine state={workerStateMark(status)} word={workerWord(status)} markOnly size={12} />
+      </span>
       <span title={id} className="cut">
-        {role || id}
+        {name || id}
         {agent?.trim() && <small>{` ${agent.trim()}${transport ? ` (${transport.toUpperCase()})` : ''}`}</small>}
       </span>
       <small>{inLine(workerWord(status), result)}</small>

@@ -11,15 +11,18 @@ export interface FleetRunSummary {
   tasks: number
   tasksDone: number
   workers: number
+  /** What the person, or the agent that has called for them, has named the tasks. */
+  taskNames: ReadonlyMap<string, string>
   /** The conversation that it belongs to. */
   coordinatorThreadId: string | null
   updatedAt: string | null
 }
 
-const summaryOf = (run: FleetRun): FleetRunSummary => ({
+export const fleetRunSummary = (run: FleetRun): FleetRunSummary => ({
   ...{ id: run.id, name: runName(run), status: run.lifecycle_status, workers: run.worker_count },
   tasks: taskCountOf(run),
   tasksDone: run.tasks.filter(({ status }) => status === 'completed').length,
+  taskNames: new Map(run.task_specs.flatMap(({ id, name }) => (name.trim() ? [[id, name.trim()] as const] : []))),
   coordinatorThreadId: run.coordinator_thread_id ?? null,
   updatedAt: run.updated_at ?? null,
 })
@@ -29,7 +32,7 @@ export const isFleetRunActive = ({ status }: Pick<FleetRunSummary, 'status'>): b
 
 const gap = 1500
 const pollMs = 3000
-const readRuns = ({ runs }: { runs: FleetRun[] }) => runs.map(summaryOf)
+const readRuns = ({ runs }: { runs: FleetRun[] }) => runs.map(fleetRunSummary)
 
 export interface FleetRuns {
   /** Null until they are known. */

@@ -12,7 +12,17 @@ const row = (id: string, state: WorkerRow['state'], more: Partial<WorkerRow> = {
 const agent = (id: string, status: string, more = {}) =>
   subagentRunOf({ spec: { worker_id: id, run_id: id }, owner_session_id: 'a', status, ...more })
 const run = (id: string, status: string) => ({
-  ...{ id, name: id, status, tasks: 2, tasksDone: 1, workers: 2, coordinatorThreadId: 'a', updatedAt: null },
+  ...{
+    id,
+    name: id,
+    status,
+    tasks: 2,
+    tasksDone: 1,
+    workers: 2,
+    coordinatorThreadId: 'a',
+    updatedAt: null,
+    taskNames: new Map(),
+  },
 })
 
 const sources: WorkBoardSources = {

@@ -58,6 +58,7 @@ function buildAgentView(agent: ThreadAgent, canAnswer: boolean): AgentView {
     runId: agent.runId ?? (agent.spawned ? agentId : null),
     parentRunId: agent.parentRunId,
     spawnDepth: agent.spawnDepth ?? 0,
+    profileId: agent.profileId,
     fleetRole: agent.fleetRole,
     title,
     model: agent.model,

@@ -352,6 +352,8 @@ export interface AgentView {
   runId: string | null
   parentRunId: string | null
   spawnDepth: number
+  /** The profile or the specialist that it works as. */
+  profileId: string | null
   fleetRole: string | null
   title: string
   model: string | null

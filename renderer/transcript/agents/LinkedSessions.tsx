@@ -7,6 +7,7 @@ import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { AgentRow } from './AgentRow.tsx'
 import styles from './rows.module.css'
+import sections from './tasks.module.css'
 import type { SessionSummary } from './sessions.ts'
 
 const words = {
@@ -82,6 +83,7 @@ export function LinkedSessions({ sessions, onOpen }: { sessions: readonly Sessio
   return (
     <CollapsibleSection
       flush
+      className={sections.section}
       defaultOpen
       title={translate('sessions.linked')}
       count={all.length}

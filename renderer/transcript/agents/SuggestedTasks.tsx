@@ -163,6 +163,7 @@ export function SuggestedTasks(props: SuggestedTasksProps): ReactNode {
   return (
     <CollapsibleSection
       flush
+      className={styles.section}
       defaultOpen={defaultOpen}
       title={translate('sessions.suggested_tasks')}
       count={total}

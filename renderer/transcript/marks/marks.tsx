@@ -21,12 +21,12 @@ export const MarkStatusLine = ({ mark, ...line }: MarkStatusLineProps): ReactNod
   <StatusLine {...line} state={mark ? states[mark] : 'resting'} />
 )
 
-/** The member of the crew who does this agent's work, if the person has named one. */
-export function useAgentIdentity({ agentId, runId, key }: AgentView): VuzezIdentity | null {
+/** The member of the crew who does this agent's work: whom the person has named for it, else who it works as. */
+export function useAgentIdentity({ agentId, runId, key, profileId }: AgentView): VuzezIdentity | null {
   const { crew } = useCrew()
   const conversation = useApp(({ activeId }) => activeId ?? '')
   const assigned = crew.assignments[vuzezAssignmentKey(conversation, agentId ?? runId ?? key)]
-  return crew.ossels.find(({ id }) => id === assigned) ?? null
+  return crew.ossels.find(({ id }) => id === (assigned ?? profileId)) ?? null
 }
 
 const RestingCreature = ({ size, color }: { size: number; color?: string | undefined }) =>
