@@ -2,9 +2,11 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { SignInFlowState } from '#core/records/connectors.ts'
-import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import type { TranscriptEntry } from '#renderer/foundation/thread/types.ts'
 import { mcpCardOf } from '#renderer/foundation/thread/mcpCard.ts'
 import { CustomizeSlot } from '#renderer/shell/slots.ts'
 import { closeCustomize, openCustomize } from '#renderer/shell/stores/customize.ts'
@@ -13,6 +15,8 @@ import { vuzezCardOf } from '#renderer/transcript/cardRecords/collect.ts'
 import { call, one, rowOf, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { ToolsCard } from '#renderer/transcript/tools/ToolsCard.tsx'
 import { ConnectorResultCard } from './ConnectorResultCard.tsx'
+import { SynthesizedVuzezCards } from './SynthesizedVuzezCards.tsx'
+import '#renderer/vuzez/crew/register.ts'
 import './register.ts'
 
 const cardOf = (tool: string, result: object) =>
@@ -32,6 +36,72 @@ test('a record and a list read without their secrets, and lead only where they s
   expect(textsOf('[data-card-link]')).toEqual(['Open on board.example'])
   expect(textsOf('tbody a')).toEqual(['Uploads start over', 'Old keys stay'])
   await expect.element(page.getByRole('region', { name: 'Linear · List issues' })).toHaveTextContent('Showing 3 of 23')
+})
+
+const shows = (vuzez_card: object) =>
+  rowOf(call('status', {}, { kind: 'mcp_tool_call', status: 'completed', detail: JSON.stringify(vuzez_card) }))
+
+test('a proposed specialist shows what it would be told, and is there once the person says so', async () => {
+  const world = createWorld()
+  const kept: Record<string, unknown>[] = []
+  world.answer = (line, { body }) => {
+    if (line === 'GET /v1/ossels') return ok(kept)
+    if (line.startsWith('GET /v1/ossels/')) return refusal(404, 'saved_vuzez_not_found')
+    if (line === 'POST /v1/ossels') return ok(kept[kept.push({ ...(body as object), revision: '1' }) - 1])
+    return undefined
+  }
+  const proposal = {
+    kind: 'vuzez_proposal',
+    name: 'Medic',
+    purpose: 'Mends checks',
+    soul: 'Mend them.',
+    triggers: ['CI'],
+  }
+  showInWindow(<ToolsCard rows={[shows(proposal)]} routine={false} />, { world })
+  await expect.element(page.getByText('Mend them.')).toBeVisible()
+  await page.getByRole('button', { name: 'Create vuzez' }).click()
+  await expect.element(page.getByRole('button', { name: 'Open chat' })).toBeVisible()
+  await expect.poll(() => kept).toMatchObject([{ name: 'Medic', soul: 'Mend them.' }])
+})
+
+test('a channel that stays connected isn’t said to be cut off', async () => {
+  const world = createWorld()
+  const server = { name: 'my-slack', enabled: true }
+  let isRefused = true
+  world.answer = (line) => {
+    if (line.endsWith('/disable')) return isRefused ? refusal(412) : ok()
+    return line.startsWith('GET /v1/apps/mcp/servers') ? ok({ revision: 'r', servers: [server] }) : undefined
+  }
+  const channel = { kind: 'channel_status', channel: 'slack', target: '#builds', status: 'connected' }
+  showInWindow(<ToolsCard rows={[shows(channel)]} routine={false} />, { world })
+  const disconnect = page.getByRole('button', { name: 'Disconnect' })
+  await disconnect.click()
+  await expect.element(page.getByText('That didn’t work. Try again.').first()).toBeVisible()
+  isRefused = false
+  await disconnect.click()
+  await expect.element(page.getByText('Slack was disconnected').first()).toBeVisible()
+  await expect.element(disconnect).not.toBeInTheDocument()
+})
+
+test('above the conversation stands what its last turn lacks and what was made, but nothing that is settled', async () => {
+  const notice = (text: string) => ({ kind: 'notice', tone: 'error', text }) as TranscriptEntry
+  const transcript = [
+    notice('linear: authentication required'),
+    { kind: 'person' } as TranscriptEntry,
+    notice('openai: authentication required'),
+    notice('setup script failed with exit code 3'),
+  ]
+  const artifacts = [{ path: 'docs/plan.md', content: `# The plan\n${'Word '.repeat(2000)}` }]
+  fill(openEnvironmentsSheet, () => {})
+  showInWindow(<SynthesizedVuzezCards {...{ transcript, artifacts }} />)
+  await expect.element(page.getByRole('heading', { name: 'The plan' }).first()).toBeVisible()
+  const kinds = [...document.querySelectorAll<HTMLElement>('[data-vuzez-card]')].map(
+    ({ dataset }) => dataset['vuzezCard'],
+  )
+  expect(kinds).toEqual(['maintenance_warning', 'markdown_artifact'])
+  await expect.element(page.getByText('Exit code 3', { exact: true })).toBeVisible()
+  // Its end is missing here.
+  await expect.element(page.getByRole('button', { name: 'Copy', exact: true })).not.toBeInTheDocument()
 })
 
 const wantsSignIn = call(
