@@ -6,7 +6,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { factOfCall } from '#renderer/foundation/thread/tools.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
-import { passFocusOn, Wish } from './FactRows.tsx'
+import { leavesFocusAround, Wish } from './FactRows.tsx'
 import { isCandidate } from './lens.ts'
 import { factIn, useToldFact } from './lensStore.ts'
 import styles from './memory.module.css'
@@ -23,34 +23,36 @@ export function FactOfCall({ item }: { item: EngineItem }): ReactNode {
 
   const known = memory.lens?.state === 'off' ? undefined : factIn(memory, told.id)
   const fact = known && gone.has(told.id) ? null : known
-  if (fact && isCandidate(fact)) {
-    const before = (fact.replaces && factIn(memory, fact.replaces)?.text) || null
-    return (
-      <div key="wish" ref={passFocusOn} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
-        <Wish {...{ fact, before, actions }} />
-      </div>
-    )
-  }
+  const before = (fact?.replaces && factIn(memory, fact.replaces)?.text) || null
   const isGone = fact === null
   const button = {
     ...({ variant: 'ghost', 'data-size': 'compact', 'aria-describedby': words, focusableWhenDisabled: true } as const),
+    ref: leavesFocusAround,
     disabled: actions.busy.has(told.id),
   }
   return (
-    <div className={styles.remembered} data-memory-fact={told.id}>
-      <span id={words} dir="auto" data-gone={isGone ? '' : undefined}>
-        {fact?.text ?? told.text}
-      </span>
-      {fact && (
-        <Button {...button} data-memory-remove="" onClick={() => actions.remove(fact)}>
-          {translate('your_vuzez.memory.remove')}
-        </Button>
-      )}
-      {isGone && !told.isForgotten && <small>{translate('your_vuzez.memory.removed')}</small>}
-      {isGone && told.isForgotten && !gone.has(told.id) && (
-        <Button {...button} data-memory-undo="" onClick={() => void actions.bringBack(told, told.text)}>
-          {translate('action.undo')}
-        </Button>
+    <div tabIndex={-1}>
+      {fact && isCandidate(fact) ? (
+        <div key="wish" ref={leavesFocusAround} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
+          <Wish {...{ fact, before, actions }} />
+        </div>
+      ) : (
+        <div className={styles.remembered} data-memory-fact={told.id}>
+          <span id={words} dir="auto" data-gone={isGone ? '' : undefined}>
+            {fact?.text ?? told.text}
+          </span>
+          {fact && (
+            <Button {...button} data-memory-remove="" onClick={() => actions.remove(fact)}>
+              {translate('your_vuzez.memory.remove')}
+            </Button>
+          )}
+          {isGone && !told.isForgotten && <small>{translate('your_vuzez.memory.removed')}</small>}
+          {isGone && told.isForgotten && !gone.has(told.id) && (
+            <Button {...button} data-memory-undo="" onClick={() => void actions.bringBack(told, told.text)}>
+              {translate('action.undo')}
+            </Button>
+          )}
+        </div>
       )}
     </div>
   )

@@ -18,9 +18,16 @@ export const passFocusOn = (element: HTMLElement | null) => () => {
   if (element?.contains(document.activeElement)) focusNeighbourOf(element)
 }
 
+/** As a ref, for what goes when it is pressed: the keys stay with what it is in. */
+export const leavesFocusAround = (part: HTMLElement | null) => () => {
+  if (!part?.contains(document.activeElement)) return
+  part.parentElement?.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
+}
+
 export function CandidateRow({ fact, before, actions }: RowProps & { before: string | null }): ReactNode {
   return (
-    <li ref={passFocusOn} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: after one answer, the next Enter must not answer what nobody has read
+    <li ref={passFocusOn} className={`card ${styles.wish}`} tabIndex={0} data-memory-candidate={fact.id}>
       <Wish {...{ fact, before, actions }} />
     </li>
   )

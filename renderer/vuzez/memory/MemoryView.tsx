@@ -11,6 +11,7 @@ import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
+import { leavesFocusAround } from './FactRows.tsx'
 import { FactSection } from './FactSection.tsx'
 import { disableMemory, enableMemory, isCandidate, type MemoryFact } from './lens.ts'
 import { reloadMemoryLens, useMemoryLens } from './lensStore.ts'
@@ -107,17 +108,11 @@ function useSwitch(change: (host: EngineHost) => Promise<ConfigWriteResult>) {
   return { loading: isBusy, onClick: () => void press() }
 }
 
-/** As a ref, for what goes with the press of its button: the keys stay in the sheet. */
-const keepsFocusInView = (part: HTMLElement | null) => () => {
-  if (!part?.contains(document.activeElement)) return
-  part.closest<HTMLElement>('[data-memory-view]')?.focus({ preventScroll: true })
-}
-
 function TurnedOff() {
   const name = useVuzezStatus(({ name }) => name)
   const pressed = useSwitch(enableMemory)
   return (
-    <section ref={keepsFocusInView} className={`card ${styles.off}`} data-memory-off="">
+    <section ref={leavesFocusAround} className={`card ${styles.off}`} data-memory-off="">
       <h2>{translate('your_vuzez.memory.off')}</h2>
       <p>{translate('your_vuzez.memory.off_line', { name })}</p>
       <Button variant="primary" data-memory-turn-on="" {...pressed}>
@@ -131,7 +126,7 @@ function Foot() {
   const name = useVuzezStatus(({ name }) => name)
   const pressed = useSwitch(disableMemory)
   return (
-    <footer ref={keepsFocusInView} className={styles.foot}>
+    <footer ref={leavesFocusAround} className={styles.foot}>
       <p className={styles.quiet}>{translate('your_vuzez.memory.turn_off_line', { name })}</p>
       <Button variant="ghost" data-memory-turn-off="" {...pressed}>
         {translate('your_vuzez.memory.turn_off')}

@@ -59,6 +59,27 @@ const rows = () => [...document.querySelectorAll('li[data-memory-fact], li[data-
 const texts = () => rows().map((row) => row.querySelector('[dir="auto"]:not(del)')!.textContent)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
+/** By keyboard. */
+async function press(name: string) {
+  const one = button(name).first()
+  await expect.element(one).toBeVisible()
+  ;(one.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+}
+
+test('one Enter answers one question', async () => {
+  const engine = remembering({
+    a: { text: 'Likes tea', status: 'candidate' },
+    b: { text: 'Lives in Lisbon', status: 'candidate' },
+  })
+  showInWindow(<MemoryView />, engine)
+  await press('Not this')
+  await expect.poll(texts).toEqual(['Lives in Lisbon'])
+  await userEvent.keyboard('{Enter}')
+  expect(document.activeElement?.textContent).toContain('Lives in Lisbon')
+  expect(engine.done).toMatchObject([{ action: 'reject', id: 'a' }])
+})
+
 test('the person agrees, changes, adds and forgets, and takes back what they didn’t mean', async () => {
   const engine = remembering({
     old: { text: 'Lives in Gothenburg' },
@@ -199,8 +220,11 @@ test('a conversation shows what it has remembered, and the same can be done ther
     remembered('forget', 'c', 'Lives in Lisbon'),
   ]
   showInWindow(<ToolsCard rows={calls} routine={false} settled />, engine)
-  await button('Not this').click()
-  await button('Undo').click()
+  const focused = () => document.activeElement?.textContent
+  await press('Not this')
+  await expect.poll(focused).toBe('Likes teaForgotten')
+  await press('Undo')
+  await expect.poll(focused).toBe('Lives in LisbonForget')
   await expect
     .poll(() => engine.done)
     .toMatchObject([
