@@ -1,0 +1,85 @@
+import { beforeEach, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { RequestResult } from '#core/records/requests.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import { PlacesSlot } from '#renderer/shell/slots.ts'
+import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import '#renderer/shell/register.ts'
+import '#renderer/places/frame/register.ts'
+// Fetched before a test has to wait for it.
+import '#renderer/places/work/WorkPlace.tsx'
+
+beforeEach(closePlace)
+
+type Answers = Record<string, () => RequestResult | Promise<RequestResult> | undefined>
+
+async function show(answers: Answers) {
+  const world = createWorld()
+  for (const id of ['ash', 'birch']) world.thread(id, { title: id, workspace: '/work' })
+  world.answer = (line) => answers[Object.keys(answers).find((start) => line.startsWith(start)) ?? '']?.()
+  writePref('work-coordinator', 'true')
+  const shown = showInWindow(<PlacesSlot />, { world })
+  openPlace({ kind: 'work' })
+  await world.settle()
+  return shown
+}
+
+const brief = () => page.getByRole('textbox', { name: 'Hand over to an agent on this computer' })
+const target = (name: string) => page.getByRole('button', { name: `Agent: ${name}`, exact: true })
+
+it('gives a brief to whoever was meant, once, however often it is sent, and loses none of its words', async () => {
+  let answer: RequestResult = refusal(503)
+  const { world } = await show({ 'POST /v1/threads/birch/turns': () => answer })
+  await expect.element(target('birch')).toBeVisible()
+  await brief().fill('Port the docs')
+  // Another one comes first now.
+  world.tell('ash', 'turn.started', { turn: { id: 'turn', thread_id: 'ash', status: 'in_progress' } })
+  await userEvent.keyboard('{Tab}')
+  await page.getByRole('button', { name: 'Send brief' }).click()
+  const sent = () => world.fake.asked('POST /v1/threads/birch/turns').map(({ body }) => body as Record<string, unknown>)
+  await expect.poll(() => sent().length).toBeGreaterThan(0)
+  await world.settle(120_000)
+  await expect.element(page.getByText('Couldn’t send the brief. It is still here. Try again.')).toBeVisible()
+  await expect.element(brief()).toHaveValue('Port the docs')
+
+  answer = ok({ turn: { id: 'turn2', thread_id: 'birch', status: 'in_progress' } })
+  await page.getByRole('button', { name: 'Send brief' }).click()
+  await expect.element(page.getByText('Sent to birch')).toBeVisible()
+  await expect.element(brief()).toHaveValue('')
+  expect(new Set(sent().map(({ operation_key: key }) => key)).size).toBe(1)
+})
+
+it('keeps a brief for one who is at work until they have time', async () => {
+  const { world } = await show({})
+  world.tell('birch', 'turn.started', { turn: { id: 'turn', thread_id: 'birch', status: 'in_progress' } })
+  await expect.element(target('birch')).toBeVisible()
+  await brief().fill('Then the tests')
+  await page.getByRole('button', { name: 'Send brief' }).click()
+  await expect.element(page.getByText('Sent to birch')).toBeVisible()
+  expect(world.fake.asked('POST /v1/threads/birch/turns')).toEqual([])
+})
+
+it('shows the notes of the folder that is open, and of no other', async () => {
+  let late = (_: RequestResult) => {}
+  const entry = (name: string) => ({ name, path: `.ridavuz/context/${name}`, kind: 'file' })
+  const { tell, element, world } = await show({
+    'GET /v1/workspace/files/read': () => new Promise((done) => (late = done)),
+    'GET /v1/workspace/files': () => ok({ entries: [entry('plan.md'), entry('token.md')] }),
+  })
+  const note = page.getByRole('button', { name: 'plan.md' })
+  await note.click()
+  await expect.element(page.getByText('Loading note…')).toBeVisible()
+  late(refusal(500))
+  await expect.element(page.getByText('Couldn’t load this note.')).toBeVisible()
+  await note.click()
+  await expect.element(page.getByText('Loading note…')).toBeVisible()
+  world.folder = '/other'
+  tell(hostState({ workspace: '/other' }))
+  late(ok({ content: 'Of the first folder' }))
+  await expect.element(note).toHaveAttribute('aria-expanded', 'false')
+  expect(element.textContent).not.toContain('Of the first folder')
+  expect(element.textContent).not.toContain('token.md')
+})
