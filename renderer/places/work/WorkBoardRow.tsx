@@ -10,6 +10,7 @@ import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronDownIcon, ChevronUpIcon, CloseIcon, PinIcon } from '#renderer/kit/icons/icons.ts'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { hasCommandModifier, pressedLetter } from '#renderer/shell/keyboard/keyTests.ts'
+import type { RowFocus } from '#renderer/sidebar/list/useRowFocus.ts'
 import { Answers, type RowActions } from './Answers.tsx'
 import { FactCell, factsOf } from './facts.tsx'
 import { GroupMark } from './marks.tsx'
@@ -20,6 +21,7 @@ import styles from './work.module.css'
 export interface WorkBoardRowProps {
   item: WorkBoardItem
   actions: RowActions
+  focus: RowFocus
   /** Also where the work is the program's own. */
   namesAgent: boolean
   isPeeked: boolean
@@ -32,11 +34,13 @@ export interface WorkBoardRowProps {
 
 const kinds = { approval: 'work.kind.approval', subagent: 'work.kind.subagent', fleet: 'work.kind.fleet' } as const
 
-const quietStates = ['reconnecting', 'stopping']
+/** Of what counts as being at work: there something goes on that one sees nothing of. */
+const quietStates = ['reconnecting', 'stopping', 'pending', 'queued']
 
 /** What needs nobody is told by its mark. */
 function leadOf(item: WorkBoardItem): string | null {
-  const isQuiet = item.kind === 'session' ? quietStates.includes(item.workRow.state) : item.group === 'idle'
+  const state = item.kind === 'session' ? item.workRow.state : item.kind === 'fleet' ? item.fleetRun.status : ''
+  const isQuiet = quietStates.includes(state) || (item.group === 'idle' && item.kind !== 'session')
   return isQuiet || item.group === 'needs_you' || item.group === 'failed' ? item.stateWord : null
 }
 
@@ -51,7 +55,7 @@ function whoOf(item: WorkBoardItem, namesAgent: boolean): (string | null)[] {
 }
 
 export const WorkBoardRow = memo(function WorkBoardRow(props: WorkBoardRowProps): ReactNode {
-  const { item, actions, namesAgent, isPeeked, answering, owner, hasFailure } = props
+  const { item, actions, focus, namesAgent, isPeeked, answering, owner, hasFailure } = props
   const { id, kind, group, title, sessionId, pinned } = item
   const target = owner ?? (kind === 'approval' ? null : sessionId)
   const lead = leadOf(item)
@@ -69,7 +73,13 @@ export const WorkBoardRow = memo(function WorkBoardRow(props: WorkBoardRowProps)
   }
 
   return (
-    <li className={styles.item} data-kind={kind} data-work-item={id}>
+    <li
+      className={styles.item}
+      data-kind={kind}
+      data-work-item={id}
+      onFocus={({ currentTarget }) => focus.entered(id, currentTarget)}
+      onBlur={({ relatedTarget }) => relatedTarget && focus.left()}
+    >
       <button
         type="button"
         className={styles.open}

@@ -12,6 +12,7 @@ import { ForkIcon, PlusIcon, RefreshIcon } from '#renderer/kit/icons/icons.ts'
 import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
 import { pullRequests } from '#renderer/review/pulls/load.ts'
 import { openPlace } from '#renderer/shell/stores/place.ts'
+import { useRowFocus } from '#renderer/sidebar/list/useRowFocus.ts'
 import { openNewWorkspaceDialog } from '#renderer/sidebar/workspace/dialogs.ts'
 import { accountRowsNotHere } from './account.ts'
 import { AccountWorkSection } from './AccountWorkSection.tsx'
@@ -61,6 +62,12 @@ export function WorkPlace(): ReactNode {
   const preferences = useWorkPreferences()
   const [refreshes, setRefreshes] = useState(0)
   const lookAgain = () => setRefreshes((count) => count + 1)
+  const refresh = useApp(({ refresh }) => refresh)
+  /** Conversations may have begun of which this window hasn't heard. */
+  function lookEverywhere() {
+    lookAgain()
+    void refresh()
+  }
   /** The moment that the summary tells of; null while nobody reads it. */
   const [caughtUp, catchUp] = useState<number | null>(null)
   const work = useWork(refreshes)
@@ -94,6 +101,13 @@ export function WorkPlace(): ReactNode {
     [rows, account, agentRuns, fleetRuns, approvals, sort, pinned, asked, status, environment],
   )
   const items = useKeptList(board.items)
+  const focus = useRowFocus(
+    items.map(({ id }) => id),
+    (id) =>
+      id === null
+        ? search.current
+        : list.current?.querySelector<HTMLElement>(`[data-work-item="${CSS.escape(id)}"] > [data-work-open]`),
+  )
   const owners =
     approvals.length > 0
       ? answerableApprovals(
@@ -124,7 +138,7 @@ export function WorkPlace(): ReactNode {
         catchingUp={board.hasWork ? caughtUp !== null : null}
         onCatchUp={() => catchUp(caughtUp === null ? Date.now() : null)}
         onRefresh={() => {
-          lookAgain()
+          lookEverywhere()
           if (caughtUp !== null) catchUp(Date.now())
         }}
       />
@@ -135,7 +149,7 @@ export function WorkPlace(): ReactNode {
         <FleetCoordinatorSection
           {...{ work, refreshes }}
           onOpenSession={open}
-          onRefresh={lookAgain}
+          onRefresh={lookEverywhere}
           onStartLocalWorker={start ?? undefined}
         />
       )}
@@ -159,7 +173,7 @@ export function WorkPlace(): ReactNode {
             drawRow={(item) => (
               <WorkBoardRow
                 key={item.id}
-                {...{ item, actions }}
+                {...{ item, actions, focus }}
                 namesAgent={board.namesAgents}
                 isPeeked={peeked.has(item.id)}
                 answering={item.kind === 'approval' ? answers.get(item.approval.approval_id) : undefined}

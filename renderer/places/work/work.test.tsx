@@ -83,6 +83,7 @@ it('sends a decision once, keeps the question when nobody takes it, and shows it
   answer = ok({})
   await allow.click()
   await expect.poll(() => element.textContent).not.toContain('git push')
+  expect(focused()).toBe('Run a command?')
   // The Engine's list has it still.
   const before = asked('GET /v1/approvals')
   dispatchEvent(new Event('focus'))

@@ -19,7 +19,7 @@ import type { DrawRow } from './Section.tsx'
 import { useArrivals } from './useArrivals.ts'
 import { useDragOrder } from './useDragOrder.ts'
 import { useListView } from './useListView.ts'
-import { useRowFocus } from './useRowFocus.ts'
+import { findRow, useRowFocus } from './useRowFocus.ts'
 import { useSessionFilter } from './useSessionFilter.ts'
 import { useSessions } from './useSessions.ts'
 
@@ -50,7 +50,11 @@ export function SessionList({ onNew, onNavigate, children }: SessionListProps) {
   const sections = list.showsArchive ? [] : list.sections
   const others = list.showsArchive ? list.archived : list.showsHidden ? list.hidden : []
   const shownIds = idsOf([...sections.flatMap(({ shown }) => shown), ...others])
-  const focus = useRowFocus(scroller, shownIds)
+  const focus = useRowFocus(shownIds, (id) =>
+    id === null
+      ? scroller.current?.closest('[data-sidebar]')?.querySelector<HTMLElement>('[data-nav="new-session"]')
+      : findRow(id),
+  )
   useFlipReorder(
     scroller,
     sections.flatMap(({ key, shown }) => shown.map(({ id }) => `${key}:${id}`)),

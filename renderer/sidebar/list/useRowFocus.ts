@@ -1,5 +1,5 @@
 /** Rows move between sections, and leave. The focus goes with them, or to a neighbour. */
-import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { all, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 
 export const findRow = (id: string): HTMLElement | undefined =>
@@ -18,7 +18,11 @@ export interface RowFocus {
   left(): void
 }
 
-export function useRowFocus(list: RefObject<HTMLElement | null>, shownIds: readonly string[]): RowFocus {
+/** `find` gets a row by its id, and with null what takes the focus once there are none. */
+export function useRowFocus(
+  shownIds: readonly string[],
+  find: (id: string | null) => HTMLElement | null | undefined,
+): RowFocus {
   const focused = useRef<{ id: string; item: HTMLElement } | null>(null)
   const shownBefore = useRef(shownIds)
 
@@ -33,8 +37,7 @@ export function useRowFocus(list: RefObject<HTMLElement | null>, shownIds: reado
     const next = [lost.id, ...before.slice(at + 1), ...before.slice(0, at).reverse()].find((id) =>
       shownIds.includes(id),
     )
-    const newSession = list.current?.closest('[data-sidebar]')?.querySelector<HTMLElement>('[data-nav="new-session"]')
-    giveFocus(next ? findRow(next) : newSession)
+    giveFocus(find(next ?? null))
   })
 
   return useRef<RowFocus>({
