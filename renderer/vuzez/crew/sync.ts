@@ -61,17 +61,17 @@ async function deliver(api: Api, person: string | null, change: CrewChange): Pro
   return 'waiting'
 }
 
-const laterMs = 30_000
-const later = new WeakMap<Api, Off>()
+const [soonMs, rarelyMs] = [30_000, 600_000]
+const later = new WeakMap<Api, { ms: number; cancel: Off }>()
 
-/** Whoever is there and gives no answer is asked again. Of an Engine that comes back the window hears. */
+/** Whoever is there and gives no answer is asked again, ever more rarely. Of an Engine that comes back the window hears. */
 function tryLater(api: Api) {
-  later.get(api)?.()
+  const last = later.get(api)
+  last?.cancel()
+  const ms = last ? Math.min(2 * last.ms, rarelyMs) : soonMs
   const tryAgain = async () => syncCrew({ api, state: await api.state() })
-  later.set(
-    api,
-    systemClock.after(onTheBeat(systemClock, laterMs), () => void tryAgain().catch(() => {})),
-  )
+  const cancel = systemClock.after(onTheBeat(systemClock, ms), () => void tryAgain().catch(() => {}))
+  later.set(api, { ms, cancel })
 }
 
 async function tellEngine(api: Api, id: string, identity: VuzezIdentity | null): Promise<boolean | 'refused'> {
