@@ -149,4 +149,7 @@ create index mail_of_mission on mail (mission, n) where mission is not null;
   `
 create table pools (n integer primary key, route text not null unique, json text not null);
 `,
+  `
+create index threads_helping on threads (updated_at) where leader is not null;
+`,
 ]

@@ -45,6 +45,11 @@ async function listProviderBrainOptions(host: EngineHost): Promise<CrewBrainOpti
   return (await Promise.all(options)).flat()
 }
 
+const AccountModels = record(() => ({
+  models: z.array(record(() => ({ id: wordsOrNull, model: wordsOrNull })).catch({ id: null, model: null })).optional(),
+  providers: lenient(PlatformModelProvider).optional(),
+}))
+
 const mostOfAccount = 12
 
 /** Models that the person's account can use. Some platforms name them, others only whoever serves them. */
@@ -56,19 +61,13 @@ async function listAccountModels(host: Pick<HostApi, 'request'>, person: string)
   return models.slice(0, mostOfAccount).flatMap((model) => (model ? optionOf({ model }, model) : []))
 }
 
-const AccountModels = record(() => ({
-  models: z.array(record(() => ({ id: wordsOrNull, model: wordsOrNull })).catch({ id: null, model: null })).optional(),
-  providers: lenient(PlatformModelProvider).optional(),
-}))
-
 /** Empty until it is known what there is. */
 export function useCrewBrainOptions(): readonly CrewBrainOption[] {
   const api = useHost(({ api }) => api)
   const engine = useHost(({ state }) => state.engine.state)
   const version = useHost(({ state }) => state.engine.version)
-  const [options, setOptions] = useState<readonly CrewBrainOption[]>([])
-
   const person = useHost(({ state }) => personIn(state))
+  const [options, setOptions] = useState<readonly CrewBrainOption[]>([])
 
   useEffect(() => {
     let isOver = false
