@@ -5,6 +5,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ActivityTab } from '#renderer/fleet/activity/ActivityTab.tsx'
 import { MailTab } from '#renderer/fleet/mail/MailTab.tsx'
+import { useMeantPresses } from '#renderer/kit/button/useMeantPresses.ts'
 import { TabsList, TabsPanel, TabsRoot, TabsTab } from '#renderer/kit/layout/tabs/Tabs.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { RestingPane } from '#renderer/panes/panel/RestingPane.tsx'
@@ -41,6 +42,7 @@ export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
   return (
     <CompactContext value={compact}>
       <TabsRoot
+        {...useMeantPresses()}
         dir={useTextDirection()}
         value={tab}
         onValueChange={(next) => next && setTab(next as FleetBoardTab)}

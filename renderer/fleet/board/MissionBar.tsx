@@ -131,8 +131,8 @@ function Assignments({ run: { task_specs: specs, workflow, target } }: { run: Fl
   )
 }
 
-/** What was pressed often goes with it: who has started can only stop. */
-const handsFocus = handsFocusWithin('[data-fleet-board]', '[data-fleet-run-start], [data-fleet-run-stop]')
+/** Start goes when it was pressed. Its focus goes to a harmless button: the same key again must not stop what has begun. */
+const handsFocus = handsFocusWithin('[data-fleet-board]', '[data-fleet-board-refresh]')
 
 interface MissionWaysProps {
   id: string
