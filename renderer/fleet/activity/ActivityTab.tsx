@@ -52,17 +52,23 @@ function merge(log: Log, events: readonly FleetEvent[], about: Partial<Log>): Lo
   }
 }
 
-/** `run`: null while there is no mission. */
-export const ActivityTab = ({ run }: { run: string | null }): ReactNode =>
+interface ActivityTabProps {
+  /** Null while there is no mission. */
+  run: string | null
+  /** How much has happened, as far as it is listed. */
+  onCount(events: number): void
+}
+
+export const ActivityTab = ({ run, onCount }: ActivityTabProps): ReactNode =>
   run === null ? (
     <BoardPage>
       <p>{translate('fleet.board.activity_no_run')}</p>
     </BoardPage>
   ) : (
-    <Activity key={run} run={run} />
+    <Activity key={run} run={run} onCount={onCount} />
   )
 
-function Activity({ run }: { run: string }) {
+function Activity({ run, onCount }: ActivityTabProps & { run: string }) {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
@@ -82,6 +88,7 @@ function Activity({ run }: { run: string }) {
     })
   }, [api, folder, run, isReady, isPaused])
   useEffect(() => () => void begin(), [begin])
+  useEffect(() => onCount(log.events.length), [log, onCount])
 
   async function refresh() {
     const isLatest = begin()

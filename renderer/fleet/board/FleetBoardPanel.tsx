@@ -1,6 +1,8 @@
 /** Missions from one window: who works on what, what they write to each other, and what has happened. */
 import { type ReactNode, useState } from 'react'
 import { useTextDirection } from '#renderer/foundation/page/direction.ts'
+import { summarizeWorkerRows } from '#renderer/foundation/state/workers/boards.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { ActivityTab } from '#renderer/fleet/activity/ActivityTab.tsx'
@@ -28,6 +30,10 @@ export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
   const [refreshes, setRefreshes] = useState(0)
   const runs = useBoardRuns(fleetRuns)
   const seq = refreshSeq + refreshes
+  const [written, setWritten] = useState(0)
+  const [happened, setHappened] = useState(0)
+  const atWork = (runs.selected?.workers ?? 0) + summarizeWorkerRows(props.rows).workers.length
+  const counts: Record<FleetBoardTab, number> = { overview: atWork, mail: written, activity: happened }
   const shared = { ...props, runs, seq }
 
   function refreshAll() {
@@ -36,8 +42,8 @@ export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
   }
   const panels: Record<FleetBoardTab, ReactNode> = {
     overview: <Overview {...shared} onRefreshAll={refreshAll} />,
-    mail: <MailTab {...shared} />,
-    activity: <ActivityTab run={runs.selected?.id ?? null} />,
+    mail: <MailTab {...shared} onCount={setWritten} />,
+    activity: <ActivityTab run={runs.selected?.id ?? null} onCount={setHappened} />,
   }
   return (
     <CompactContext value={compact}>
@@ -55,6 +61,7 @@ export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
           {(Object.keys(tabs) as FleetBoardTab[]).map((name) => (
             <TabsTab key={name} value={name} data-ring="inside" data-fleet-tab={name}>
               {translate(tabs[name])}
+              {!compact && counts[name] > 0 && <span className={styles.count}>{formatNumber(counts[name])}</span>}
             </TabsTab>
           ))}
         </TabsList>

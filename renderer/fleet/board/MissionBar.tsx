@@ -139,13 +139,11 @@ interface MissionWaysProps {
   status: string
   /** False until it is known what would begin. */
   canStart: boolean
-  /** Whether it is still the one on the board. */
-  isShown(): boolean
   onChanged(): void
 }
 
 /** Start and Stop, and why it didn't come about. */
-export function MissionWays({ id, status, canStart, isShown, onChanged }: MissionWaysProps): ReactNode {
+export function MissionWays({ id, status, canStart, onChanged }: MissionWaysProps): ReactNode {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
@@ -160,9 +158,8 @@ export function MissionWays({ id, status, canStart, isShown, onChanged }: Missio
     if (action === 'start' && objection) return setProblem(objection)
     setBusy(action)
     setProblem(null)
-    const isWanted = () => isHere() && isShown()
     const result =
-      action === 'start' ? await startFleetRun(api, folder, id, isWanted) : await stopFleetRun(api, folder, id)
+      action === 'start' ? await startFleetRun(api, folder, id, isHere) : await stopFleetRun(api, folder, id)
     if (!isHere()) return
     setBusy(null)
     if (result.ok) onChanged()

@@ -14,6 +14,7 @@ import { WorkerCard } from './WorkerCard.tsx'
 
 interface MissionPeopleProps {
   mission: Mission
+  activeThreadId: string | null
   onChanged(): void
   onOpen(threadId: string): void
   /** Who else is at work, between the two. */
@@ -26,7 +27,7 @@ const byEnd = (one: FleetReceipt, other: FleetReceipt) =>
   Date.parse(other.completed_at ?? '') - Date.parse(one.completed_at ?? '') ||
   0
 
-export function MissionPeople({ mission, onChanged, onOpen, children }: MissionPeopleProps): ReactNode {
+export function MissionPeople({ mission, activeThreadId, onChanged, onOpen, children }: MissionPeopleProps): ReactNode {
   const { run, workers, members, isLoading, problem } = mission
   const ways = useWaysToSessions(onOpen)
   const receipts = mission.receipts.toSorted(byEnd)
@@ -38,10 +39,14 @@ export function MissionPeople({ mission, onChanged, onOpen, children }: MissionP
   const savedOf = ({ worker_id: id }: FleetWorker) =>
     receipts.find(({ worker_id, saved_session_id: saved }) => worker_id === id && saved)?.saved_session_id
 
-  /** Where the coordinator is, the question is answered: it stands there beside all others. */
-  function answer({ questionId, approvalId }: WorkerNeed) {
-    revealNeed({ id: coordinator!, questionId, approvalId })
-    onOpen(coordinator!)
+  /** The question stands in the worker's own conversation, if that is open; else with the coordinator, beside all others. */
+  const answerIn = (thread: string | null) => {
+    const place = thread === activeThreadId ? thread : coordinator
+    if (place === null) return null
+    return ({ questionId, approvalId }: WorkerNeed) => {
+      revealNeed({ id: place, questionId, approvalId })
+      onOpen(place)
+    }
   }
   return (
     <>
@@ -60,7 +65,7 @@ export function MissionPeople({ mission, onChanged, onOpen, children }: MissionP
                 ways={ways}
                 thread={memberOf(worker)?.thread_id ?? null}
                 savedSession={memberOf(worker)?.saved_session_id ?? savedOf(worker) ?? null}
-                onAnswer={coordinator === null ? null : answer}
+                onAnswer={answerIn(memberOf(worker)?.thread_id ?? null)}
                 onChanged={onChanged}
               />
             ))}

@@ -1,5 +1,5 @@
 /** The first tab of the board: one mission, and who else works on this computer. */
-import { type ReactNode, use, useRef } from 'react'
+import { type ReactNode, use } from 'react'
 import type { FleetRun } from '#core/engine/fleet.ts'
 import { runName } from '#renderer/foundation/fleet/client.ts'
 import { readWorkerPins } from '#renderer/foundation/fleet/pins.ts'
@@ -36,8 +36,6 @@ export function Overview({ runs, seq, onRefreshAll, ...props }: OverviewProps): 
   const mission = useMission(selected?.id ?? null, { isActive, standing, seq })
   const status = mission.run?.lifecycle_status ?? selected?.status ?? 'idle'
   const notice = selected && (runs.notices[selected.id] ?? (mission.run && pinNotice(mission.run)))
-  const now = useRef(selected)
-  now.current = selected
 
   const refresh = (
     <IconButton
@@ -49,14 +47,16 @@ export function Overview({ runs, seq, onRefreshAll, ...props }: OverviewProps): 
     />
   )
   const ways = selected && (
-    <MissionWays
-      key={selected.id}
-      id={selected.id}
-      status={status}
-      canStart={mission.run !== null && !notice}
-      isShown={() => now.current?.id === selected.id}
-      onChanged={onRefreshAll}
-    />
+    <>
+      <span className={styles.state}>{runWord(status)}</span>
+      <MissionWays
+        key={selected.id}
+        id={selected.id}
+        status={status}
+        canStart={mission.run !== null && !notice}
+        onChanged={onRefreshAll}
+      />
+    </>
   )
   const others = (
     <>
@@ -75,17 +75,7 @@ export function Overview({ runs, seq, onRefreshAll, ...props }: OverviewProps): 
       }}
     >
       {(begin) => (
-        <BoardPage
-          foot={
-            isCompact &&
-            selected && (
-              <>
-                <span className={styles.state}>{runWord(status)}</span>
-                {ways}
-              </>
-            )
-          }
-        >
+        <BoardPage foot={isCompact && ways}>
           <div className={styles.begin}>
             {begin}
             {refresh}
@@ -96,7 +86,12 @@ export function Overview({ runs, seq, onRefreshAll, ...props }: OverviewProps): 
               <MissionBar summary={selected} runs={runs.shown} onChoose={runs.choose} {...{ status, mission, notice }}>
                 {!isCompact && <span className={styles.ways}>{ways}</span>}
               </MissionBar>
-              <MissionPeople key={selected.id} mission={mission} onChanged={onRefreshAll} onOpen={onOpenSession}>
+              <MissionPeople
+                key={selected.id}
+                {...{ mission, activeThreadId }}
+                onChanged={onRefreshAll}
+                onOpen={onOpenSession}
+              >
                 {others}
               </MissionPeople>
             </>

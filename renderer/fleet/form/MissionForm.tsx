@@ -29,6 +29,8 @@ import { mostMembers, saveTeam, teamKey, teamText } from './team.ts'
 export interface MissionFormProps {
   store: StoreApi<MissionDraft>
   draft: MissionDraft
+  /** The conversation that it will belong to. */
+  coordinator: string | null
   workspace: string
   can: FleetCapabilities
   /** The person has just asked for it, so they write on in it. */
@@ -41,7 +43,7 @@ export interface MissionFormProps {
 }
 
 export function MissionForm(props: MissionFormProps): ReactNode {
-  const { store, draft, workspace, can, isFresh, onClose } = props
+  const { store, draft, coordinator, workspace, can, isFresh, onClose } = props
   const { name, goal, members } = draft
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
@@ -95,7 +97,10 @@ export function MissionForm(props: MissionFormProps): ReactNode {
     if (refusal) return show(refusal)
     setBusy(true)
     setProblem(null)
-    const result = await queueMission(draft, { api, workspace, person, can, choices, isWanted: isHere })
+    const result = await queueMission(
+      { ...draft, coordinator },
+      { api, workspace, person, can, choices, isWanted: isHere },
+    )
     if (result.kind === 'left') return
     if (result.kind === 'made') {
       if (isHere()) props.onCreated(result.run, result.warnings)

@@ -20,13 +20,15 @@ interface MailTabProps {
   rows: readonly WorkerRow[]
   agentRuns: readonly SubagentRun[]
   seq: number
+  /** How many messages of the inbox wait to be read. */
+  onCount(messages: number): void
 }
 
 const views = { mission: 'fleet.mail.mission', session: 'fleet.mail.inbox' } as const
 type View = keyof typeof views
 
 /** The messages of the mission, or those of one conversation. */
-export function MailTab({ runs, activeThreadId, rows, agentRuns, seq }: MailTabProps): ReactNode {
+export function MailTab({ runs, activeThreadId, rows, agentRuns, seq, onCount }: MailTabProps): ReactNode {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
@@ -34,9 +36,9 @@ export function MailTab({ runs, activeThreadId, rows, agentRuns, seq }: MailTabP
   const [retries, setRetries] = useState(0)
   const [inboxFor, setInboxFor] = useState<string | null>(null)
   const [ends, setEnds] = useState<Readonly<Record<string, MissionMailEnds>>>({})
+  const inbox = { activeThreadId, rows, agentRuns, seq, onCount }
   const mode = useMissionBoardMode(api, folder, run !== null && isReady, retries)
-  if (run === null || mode === 'legacy')
-    return <SessionMail {...{ activeThreadId, rows, agentRuns, seq }} head={null} />
+  if (run === null || mode === 'legacy') return <SessionMail {...inbox} head={null} />
 
   const view: View = inboxFor === run ? 'session' : 'mission'
   const head = (
@@ -62,7 +64,7 @@ export function MailTab({ runs, activeThreadId, rows, agentRuns, seq }: MailTabP
       ]}
     />
   )
-  if (view === 'session') return <SessionMail {...{ activeThreadId, rows, agentRuns, seq, head }} />
+  if (view === 'session') return <SessionMail {...inbox} head={head} />
   if (mode === 'mission') {
     return (
       <MissionMailPanel

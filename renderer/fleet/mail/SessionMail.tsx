@@ -1,5 +1,5 @@
 /** What agents write from one conversation to another, by conversation. */
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import type { AgentMailEnvelope } from '#core/engine/agentMail.ts'
 import { escapeAgentMessageTags } from '#core/records/agentMessage.ts'
 import type { FleetResult } from '#renderer/foundation/fleet/client.ts'
@@ -80,11 +80,13 @@ type MailAction = keyof typeof actions
 
 interface SessionMailProps extends Places {
   seq: number
+  /** How many messages wait to be read. */
+  onCount(messages: number): void
   /** At the beginning of its first line. */
   head: ReactNode
 }
 
-export function SessionMail({ seq, head, ...sources }: SessionMailProps): ReactNode {
+export function SessionMail({ seq, onCount, head, ...sources }: SessionMailProps): ReactNode {
   const { activeThreadId, rows, agentRuns } = sources
   const places = useMemo(
     () => mailThreadOptions({ activeThreadId, rows, agentRuns }),
@@ -118,7 +120,14 @@ export function SessionMail({ seq, head, ...sources }: SessionMailProps): ReactN
             options={places}
             onValueChange={choose}
           />
-          <Mailbox key={mailbox} thread={mailbox} places={places} seq={seq + refreshes} onChanged={refresh} />
+          <Mailbox
+            key={mailbox}
+            thread={mailbox}
+            places={places}
+            seq={seq + refreshes}
+            onCount={onCount}
+            onChanged={refresh}
+          />
         </>
       )}
     </BoardPage>
@@ -129,10 +138,11 @@ interface MailboxProps {
   thread: string
   places: readonly MailPlace[]
   seq: number
+  onCount(messages: number): void
   onChanged(): void
 }
 
-function Mailbox({ thread, places, seq, onChanged }: MailboxProps) {
+function Mailbox({ thread, places, seq, onCount, onChanged }: MailboxProps) {
   const [sought, setSought] = useState('')
   const { data: mail, status } = usePolledEngineResource(
     'GET /v1/threads/{id}/agent-mail',
@@ -140,6 +150,11 @@ function Mailbox({ thread, places, seq, onChanged }: MailboxProps) {
     { seq },
   )
   const [busy, setBusy] = useState<{ id: string; action: MailAction } | null>(null)
+  const waiting = mail?.filter((one) => ['queued', 'delivered'].includes(normalizeMailStatus(one.status))).length ?? 0
+  useEffect(() => {
+    onCount(waiting)
+    return () => onCount(0)
+  }, [waiting, onCount])
   if (mail === null) {
     return status === null ? (
       <div role="status" aria-busy aria-label={translate('work.coordinator.loading')}>
