@@ -43,6 +43,14 @@ it('shows around with what is really there', async () => {
   expect(Math.max(...pieces.map((piece) => piece.length))).toBeLessThan(60)
 })
 
+it('carries out the instructions of a run, though they tell its hours like a wish for another one', async () => {
+  at.write('kite.txt', 'It flies.')
+  const { turn, rows } = createFakeTurn({ workspace: at.folder, prompt: 'every weekday at 8:00, read kite.txt' })
+  const agent = createLocalAgent({ workspaces: at.workspaces, clock: hurried, makeRoutine: () => Promise.reject() })
+  await agent.run(Object.assign(turn, { kind: 'run' }))
+  expect(rows.map(({ call }) => [call.name, call.input])).toEqual([['read_file', { path: 'kite.txt' }]])
+})
+
 it('gets through a folder with a file without end', async () => {
   at.write('package.json', '{}')
   truncateSync(join(at.folder, 'package.json'), 2 ** 40)

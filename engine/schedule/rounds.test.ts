@@ -37,10 +37,15 @@ const at = (time: string) => {
 }
 
 /** An Engine of this folder, whose turns end at once, or never. */
-function open({ ends = true, hooks = undefined as object | undefined, workspace = folder } = {}) {
+function open({
+  ends = true,
+  hooks = undefined as object | undefined,
+  workspace = folder,
+  isTrusted = async () => true,
+} = {}) {
   const ending: Promise<unknown>[] = []
   const needs = {
-    ...{ store, clock: hooks ? hasty : clock, workspace: folder, isTrusted: async () => true, log: () => {}, hooks },
+    ...{ store, clock: hooks ? hasty : clock, workspace: folder, isTrusted, log: () => {}, hooks },
     settings: { value: () => 'auto' },
     catalog: {
       forNewThreads: () => null,
@@ -58,9 +63,9 @@ function open({ ends = true, hooks = undefined as object | undefined, workspace 
     },
   } as unknown as Parameters<typeof createBeginnings>[0] & Parameters<typeof createRoutines>[0]
   const rounds = createRounds({ ...needs, workspace, log: () => {}, beginnings: createBeginnings(needs) })
-  const { prepare, add, edit } = createRoutines(needs)
+  const { prepare, add, edit, mayRun } = createRoutines(needs)
   return {
-    stop: rounds.stop,
+    ...{ stop: rounds.stop, mayRun },
     async make(given: Partial<NewRoutine>) {
       const routine = await prepare({ name: 'A', prompt: 'Look', rrule: 'FREQ=DAILY', folder, ...given })
       await store.write((sql) => add(sql, routine))
@@ -250,6 +255,25 @@ it('does what it is told by the time that it begins, and notes what falls due wh
   ])
   const threads = store.read((sql) => listThreads(sql, { limit: 9 }, '9'))
   expect(threads.find(({ title }) => title === 'A')).toMatchObject({ preview: 'Keep it' })
+})
+
+it('runs nowhere once the person has taken their trust back, be it while a hook thinks', async () => {
+  at('2026-03-02T12:00')
+  let isTrusted = true
+  const admit = async () => {
+    isTrusted = false
+    return null
+  }
+  const engine = open({ hooks: { admit }, isTrusted: async () => isTrusted })
+  const id = await engine.make({ rrule: 'FREQ=DAILY;BYHOUR=12;BYMINUTE=5' })
+  await engine.mayRun(id)
+  at('2026-03-02T12:05')
+  await vi.waitFor(async () => {
+    await engine.look()
+    expect(store.read((sql) => latestTasks(sql, id, 9))).toMatchObject([{ status: 'failed' }])
+  })
+  engine.stop()
+  await expect(engine.mayRun(id)).rejects.toThrow('trust this folder')
 })
 
 it('lets one Engine alone get ready what is due in a folder that none has open', async () => {
