@@ -226,7 +226,11 @@ function setupLogOf(completed: AgentCompletion | null): AgentView['setupLog'] {
   return { label, title: completed.setupLog.title || label, text: completed.setupLog.text }
 }
 
-/** Those who do the work, each with the mission that it belongs to: a mission by itself does nothing. */
+/** How many are in such a state, without the missions that they belong to: those do nothing by themselves. */
+export const countAgents = (agents: readonly AgentView[], isSo: (state: AgentState) => boolean): number =>
+  agents.reduce((count, { runId, state }) => count + (isSo(state) && !isMissionId(runId) ? 1 : 0), 0)
+
+/** Those who do the work, each with the name of its mission. */
 export function agentsAtWork(agents: readonly AgentView[]): (AgentView & { initiative: string | null })[] {
   const missions = new Map(agents.filter(({ runId }) => isMissionId(runId)).map(({ runId, title }) => [runId, title]))
   return agents

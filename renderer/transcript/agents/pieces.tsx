@@ -1,5 +1,6 @@
 /** What an agent has done: its steps, and the files that it has changed. */
 import type { ReactNode } from 'react'
+import { LIVE_AGENT_STATES } from '#renderer/foundation/persona/look.ts'
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { AgentView, ChangesSummary } from '#renderer/foundation/thread/types.ts'
@@ -7,8 +8,7 @@ import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { DiffCounts } from '#renderer/shell/pieces/DiffCounts.tsx'
 import styles from './agents.module.css'
 
-export const isAgentLive = ({ state }: Pick<AgentView, 'state'>) =>
-  ['starting', 'running', 'needs_you', 'stopping'].includes(state)
+export const isAgentLive = ({ state }: Pick<AgentView, 'state'>) => LIVE_AGENT_STATES.has(state)
 
 export function AgentSteps({ steps, live }: { steps: AgentView['steps']; live: boolean }): ReactNode {
   if (steps.length === 0) return null

@@ -3,7 +3,7 @@ import { isPaneAvailable } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useOpenPane } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
-import { agentsAtWork } from '#renderer/foundation/thread/agentView.ts'
+import { countAgents } from '#renderer/foundation/thread/agentView.ts'
 import { translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
@@ -16,8 +16,7 @@ import styles from './transcript.module.css'
 export const LiveLine = memo(function LiveLine() {
   useLocale()
   const openPane = useOpenPane()
-  const agents =
-    useConversationPart(({ view }) => agentsAtWork(view.agents).filter(({ state }) => state === 'running').length) ?? 0
+  const agents = useConversationPart(({ view }) => countAgents(view.agents, (state) => state === 'running')) ?? 0
   const key = useThreadResourceKey({ followSeq: false })
   const { data: todo } = useThreadTodo(key?.running ? key : null)
   const tasks = (key?.running && todo?.items.filter(({ status }) => status === 'in_progress').length) || 0

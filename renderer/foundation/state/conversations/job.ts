@@ -1,7 +1,7 @@
 /** A conversation as the Vuzez sees it, short enough for the board on which all windows meet. */
 import type { VuzezJob } from '#core/vuzez/job.ts'
 import { LIVE_AGENT_STATES } from '#renderer/foundation/persona/look.ts'
-import { agentsAtWork } from '#renderer/foundation/thread/agentView.ts'
+import { countAgents } from '#renderer/foundation/thread/agentView.ts'
 import type { ThreadState, ThreadView, VuzezAct, VuzezStateName } from '#renderer/foundation/thread/types.ts'
 
 /** The start of a text, without half a character at its end. */
@@ -33,7 +33,10 @@ export function vuzezJob({ id, state, view, title, home, live, isNews }: JobFact
     folder: state.conversationId === null ? cutOrNone(state.workspace, 4096) : null,
     ...(isAway ? whileAway(state, needsYou !== null) : { state: stateOf(vuzez.state), act: vuzez.act }),
     kind: signal.kind === null ? null : cut(signal.kind, 32),
-    agents: Math.min(999, agentsAtWork(agents).filter((agent) => LIVE_AGENT_STATES.has(agent.state)).length),
+    agents: Math.min(
+      999,
+      countAgents(agents, (state) => LIVE_AGENT_STATES.has(state)),
+    ),
     spans: signal.spans.slice(-32).map(({ kind, sinceMs }) => ({ kind: cut(kind, 32), sinceMs })),
     failed: signal.failed && { id: cut(signal.failed.id, 256), kind: cut(signal.failed.kind, 32) },
     need: needsYou && {

@@ -39,12 +39,13 @@ export function AgentRows({ agents }: { agents: readonly AgentView[] }): ReactNo
   )
 }
 
-/** `expanded` are the groups that the person wants to see whole. */
-export function useOverviewAgents(expanded: ReadonlySet<string> = new Set()) {
+const folded: ReadonlySet<string> = new Set()
+
+/** `expanded` are the groups that the person wants to see whole; `now` is for who shows how long linked ones have worked. */
+export function useOverviewAgents(expanded = folded, now = 0) {
   const agents = useConversationPart(({ view }) => view.agents) ?? none
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) === true
   const hasChanges = useApp(({ changes }) => Boolean(changes?.files.length))
-  const now = useLiveClock(agents.some(isAgentLive))
   return groupOverviewAgents(agents, now, { hasWorkspaceChanges: hasChanges && !isShared, expanded })
 }
 
@@ -60,7 +61,8 @@ export function ReadySection(): ReactNode {
 
 export function AgentsSection(): ReactNode {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
-  const { linked, rollups, remaining, count } = useOverviewAgents(expanded)
+  const isLive = useConversationPart(({ view }) => view.agents.some(isAgentLive)) === true
+  const { linked, rollups, remaining, count } = useOverviewAgents(expanded, useLiveClock(isLive))
   if (count === 0) return null
 
   function toggle(initiative: string) {
