@@ -31,7 +31,7 @@ export function FactOfCall({ item }: { item: EngineItem }): ReactNode {
     disabled: actions.busy.has(told.id),
   }
   return (
-    <div tabIndex={-1}>
+    <div className={styles.told} tabIndex={-1}>
       {fact && isCandidate(fact) ? (
         <div key="wish" ref={leavesFocusAround} className={`card ${styles.wish}`} data-memory-candidate={fact.id}>
           <Wish {...{ fact, before, actions }} />
