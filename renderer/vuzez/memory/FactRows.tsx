@@ -3,7 +3,6 @@ import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { formatShortDate } from '#renderer/content/display/labels.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import type { MemoryFact } from './lens.ts'
 import styles from './memory.module.css'
 import type { FactActions } from './useFactActions.ts'
@@ -13,9 +12,14 @@ interface RowProps {
   actions: FactActions
 }
 
-/** As a ref: whoever goes on by keys is at what follows once this has gone. */
-export const passFocusOn = (element: HTMLElement | null) => () => {
-  if (element?.contains(document.activeElement)) focusNeighbourOf(element)
+/** As a ref: whoever goes on by keys is at the next row once this has gone, and at no button that they haven't chosen. */
+export const passFocusOn = (row: HTMLElement | null) => () => {
+  if (!row?.contains(document.activeElement)) return
+  const list = row.parentElement!
+  const rows = [...list.querySelectorAll<HTMLElement>(':scope > [tabindex]')]
+  const at = rows.indexOf(row)
+  const next = rows[at + 1] ?? rows[at - 1] ?? list.closest<HTMLElement>('[tabindex]')
+  next?.focus()
 }
 
 /** As a ref, for what goes when it is pressed: the keys stay with what it is in. */

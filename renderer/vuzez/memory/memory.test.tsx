@@ -67,17 +67,23 @@ async function press(name: string) {
   await userEvent.keyboard('{Enter}')
 }
 
-test('one Enter answers one question', async () => {
+test('one Enter does one thing', async () => {
   const engine = remembering({
     a: { text: 'Likes tea', status: 'candidate' },
     b: { text: 'Lives in Lisbon', status: 'candidate' },
+    c: { text: 'Tests need redis', folder: '/work' },
   })
   showInWindow(<MemoryView />, engine)
   await press('Not this')
-  await expect.poll(texts).toEqual(['Lives in Lisbon'])
+  await expect.poll(texts).toEqual(['Lives in Lisbon', 'Tests need redis'])
   await userEvent.keyboard('{Enter}')
   expect(document.activeElement?.textContent).toContain('Lives in Lisbon')
   expect(engine.done).toMatchObject([{ action: 'reject', id: 'a' }])
+
+  await press('Forget')
+  await expect.poll(texts).toEqual(['Lives in Lisbon'])
+  await userEvent.keyboard('{Enter}')
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Memory')
 })
 
 test('the person agrees, changes, adds and forgets, and takes back what they didn’t mean', async () => {
