@@ -39,10 +39,10 @@ export function ChannelCard({ card }: { card: Card }): ReactNode {
   }
   async function disconnect() {
     setBusy(true)
-    const isDone = await turnOff()
+    const isCut = await turnOff()
     setBusy(false)
-    setOff(isDone)
-    const title = isDone
+    setOff(isCut)
+    const title = isCut
       ? translateLive('vuzez_card.disconnected_toast', { channel: service })
       : translateLive('actions.not_done')
     toasts.add({ title })
