@@ -41,7 +41,7 @@ export function MissionPeople({ mission, activeThreadId, onChanged, onOpen, chil
 
   /** The question stands in the worker's own conversation, if that is open; else with the coordinator, beside all others. */
   const answerIn = (thread: string | null) => {
-    const place = thread === activeThreadId ? thread : coordinator
+    const place = thread !== null && thread === activeThreadId ? thread : coordinator
     if (place === null) return null
     return ({ questionId, approvalId }: WorkerNeed) => {
       revealNeed({ id: place, questionId, approvalId })
