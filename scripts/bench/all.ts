@@ -17,6 +17,7 @@ import { measureIdle } from './idle.ts'
 import { measureLists } from './list.ts'
 import { measureDrawings, measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
+import { measureMissionOpening, measureMissionTyping, measureMissionWork } from './missions.ts'
 import { measureModels } from './models.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measurePluginPanel } from './pluginPanel.ts'
@@ -59,6 +60,9 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['side-browser', measureSideBrowser],
   ['connectors', measureConnectors],
   ['quiet-connector', () => measureQuietConnector(display.name)],
+  ['mission-work', () => measureMissionWork(display.name)],
+  ['mission-typing', () => measureMissionTyping(display.name)],
+  ['mission-opening', () => measureMissionOpening(display.name)],
   ['plugin-panel', () => measurePluginPanel(display.name)],
 ]
 
