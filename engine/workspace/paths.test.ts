@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { linkSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import Database from 'libsql'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -55,6 +56,15 @@ it('stays in the folder, whatever a path is made of', async () => {
   await expect(inside.find('far/new', true)).rejects.toMatchObject({ why: 'outside' })
   await expect(at.workspaces.enter(join(at.home, 'gone'))).rejects.toMatchObject({ why: 'folder_gone' })
   await expect(at.workspaces.enter(at.runtime)).rejects.toMatchObject({ why: 'closed' })
+})
+
+it('finds a way into a folder that somebody makes at that moment', async () => {
+  const inside = await at.workspaces.enter(at.folder)
+  for (let round = 0; round < 100; round++) {
+    const folder = `new-${round}`
+    const ways = Array.from({ length: 8 }, (_, name) => inside.find(`${folder}/${name}`, true))
+    await Promise.all([...ways, stat(at.folder).then(() => mkdir(join(at.folder, folder)))])
+  }
 })
 
 it.runIf(process.platform === 'linux')('is not led astray by a link that is swapped in later', async () => {

@@ -144,8 +144,11 @@ async function follow(path: string, mayBeNew: boolean): Promise<string> {
     return await realpath(path)
   } catch (error) {
     if (!mayBeNew || (error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    const there = await lstat(path).catch(() => null)
     // A link that leads nowhere yet would have the new file made somewhere else.
-    if (await lstat(path).catch(() => null)) throw escapes(path)
+    if (there?.isSymbolicLink()) throw escapes(path)
+    // Somebody has made it in between.
+    if (there) return follow(path, mayBeNew)
     return join(await follow(dirname(path), true), basename(path))
   }
 }
