@@ -131,13 +131,16 @@ export function createPost({ store, clock, runner, catalog, log }: MailNeeds) {
   /** As soon as nobody works there any more. */
   async function wake({ id, thread }: Pick<Mail, 'id' | 'thread'>) {
     if (await deliver(id)) return
-    const off = store.changes.follow(thread, () => {
+    const look = () => {
       if (store.read((sql) => runningIn(sql, thread))) return
       deliver(id).then(
         (isDone) => isDone && off(),
         (error) => log(`The message ${id} waits: ${String(error)}`),
       )
-    })
+    }
+    const off = store.changes.follow(thread, look)
+    // They may have ended meanwhile.
+    look()
   }
 
   return {

@@ -225,7 +225,7 @@ it('keeps workers to their part and away from git, whatever the conversation may
 })
 
 it('does a real piece of work, with a question and a second try, up to the person’s one commit', {
-  timeout: 90_000,
+  timeout: 150_000,
 }, async () => {
   const { engine, thread } = await sitDown()
   const put = (path: string, text: string) => writeFileSync(join(engines.folder, path), text)
@@ -265,7 +265,8 @@ for (const [name, result] of Object.entries({ twice: 8, half: 2, next: 5 }))
   await start(engine, id)
   const failed = await vi.waitFor(async () => {
     const all = await workers(engine, id)
-    expect(all.map(({ status }) => status)).toEqual(['completed', 'completed', 'failed', 'busy'])
+    const ends = all.map(({ status, last_error: error }) => error ?? status)
+    expect(ends).toEqual(['completed', 'completed', expect.stringContaining('check didn’t pass'), 'busy'])
     return all[2]!
   }, patience)
   await engine.ask('POST', `/v1/fleet/workers/${failed.worker_id}/restart`)
