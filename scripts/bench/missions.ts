@@ -122,7 +122,7 @@ export async function measureMissionTyping(display: string): Promise<Figure[]> {
   const { page } = application
   try {
     await window.talk('first')
-    const [{ id: thread }] = (await engine.threads()) as [{ id: string }]
+    const thread = (await engine.threads())[0]!.id
     const streams = 'pace 15\nlong 100000'
     async function typed() {
       await wait(2_000)
