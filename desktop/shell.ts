@@ -188,7 +188,7 @@ export interface ShellWindow {
   setTitle(title: string): void
   setBounds(bounds: Partial<Rectangle>): Promise<void>
   show(options?: { focus?: boolean }): Promise<void>
-  /** Takes it from the screen while its page lives on. */
+  /** Takes it from the screen while its page lives on. The page isn't told. */
   hide(): Promise<void | Unsupported>
   focus(): Promise<void>
   minimize(): Promise<void>
@@ -441,7 +441,7 @@ export interface Notifications {
 
 export interface GlobalShortcuts {
   /** 'taken' when another program holds it, 'invalid' when it names no keys. */
-  register(accelerator: string, run: () => void): 'registered' | 'taken' | 'invalid' | Unsupported
+  register(accelerator: string, run: () => void): Promise<'registered' | 'taken' | 'invalid' | Unsupported>
   unregister(accelerator: string): void
   unregisterAll(): void
 }

@@ -14,10 +14,12 @@ import { type Clock, systemClock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import { zoneNow } from '#core/zone.ts'
 import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
+import { personsDisplay } from '#desktop/system/display.ts'
 import { preferredLanguages } from '#desktop/system/languages.ts'
 import { createOutside } from '#desktop/system/outside.ts'
 import { createScreenReader } from '#desktop/system/screenReader.ts'
 import { createSecrets } from '#desktop/system/secrets.ts'
+import { createGlobalShortcuts } from '#desktop/system/shortcuts.ts'
 import { createBridge } from './bridge/bridge.ts'
 import { createParked } from './bridge/parked.ts'
 import { createDrawn } from './drawn/drawn.ts'
@@ -79,10 +81,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     return 'unsupported'
   }
 
+  /** One connection for all that the browser can't do itself. */
+  let found: ReturnType<typeof personsDisplay> | null = null
+  const display = () => (found ??= personsDisplay(environment))
+
   const parked = createParked(clock)
   const running = createRunning()
   const firstScript = createFirstScript({ files, bridgeScript: options.bridgeScript })
-  const forWindows = { running: running.now, unsupported, clock, parked, firstScript }
+  const forWindows = { running: running.now, unsupported, clock, display, parked, firstScript }
   const { windows, onAllClosed, onPage } = createWindows(forWindows)
   const own = createOwnWindows(forWindows)
   const bridge = createBridge()
@@ -210,6 +216,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     // The browser gives a permission to all pages of an application at once.
     permissions: { setMicrophone: async (_, allowed) => running.now().policy.setMicrophone(allowed) },
     ...createLacks(unsupported),
+    shortcuts: createGlobalShortcuts({ display, environment, unsupported }),
     views: views.host,
     ...services,
     dialogs,

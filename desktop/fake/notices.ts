@@ -66,7 +66,7 @@ export function createFakeShortcuts(unsupported: (what: 'shortcuts') => Unsuppor
   const registered = new Map<string, () => void>()
   const taken = new Set<string>()
   const host: GlobalShortcuts = {
-    register(keys, run) {
+    async register(keys, run) {
       const lacking = unsupported('shortcuts')
       if (lacking) return lacking
       if (!accelerator.test(keys)) return 'invalid'

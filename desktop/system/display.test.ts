@@ -108,7 +108,7 @@ test('a window is found by its title, shown as a panel, taken off the screen, an
   for (const _ of [1, 2]) {
     windows.withdraw(display, window)
     await poll(isManaged).toBe(false)
-    await windows.makePanel(display, window)
+    await windows.makePanel(display, window, false)
     await windows.showWindow(display, window)
     await poll(isManaged).toBe(true)
     await poll(states).toBe(12)

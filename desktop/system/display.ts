@@ -14,7 +14,8 @@ export async function personsDisplay(
   if (system !== 'linux' || !environment.DISPLAY) return null
   return openDisplay({
     name: environment.DISPLAY,
-    connect,
+    // It keeps no process alive by itself.
+    connect: (place) => connect(place).unref(),
     cookies: readCookies(environment),
     host: hostname(),
   }).catch(() => null)

@@ -34,10 +34,9 @@ interface Given extends FakeShellOptions {
   saved?: unknown
   /** Shortcuts that other programs hold. */
   taken?: string[]
-  pageExists?: boolean
 }
 
-function createWorld({ saved, taken = [], pageExists = true, ...options }: Given = {}) {
+function createWorld({ saved, taken = [], ...options }: Given = {}) {
   const world = createTestWindows(options)
   const { shell, clock, userData, windowContexts, texts, heard } = world
   const file = join(userData, 'floating.json')
@@ -48,7 +47,6 @@ function createWorld({ saved, taken = [], pageExists = true, ...options }: Given
   let changes = 0
   let nonces = 0
   const floating = createFloating({
-    pageExists,
     shell,
     clock,
     uuid: () => `00000000-0000-4000-8000-${`${++nonces}`.padStart(12, '0')}`,
@@ -66,7 +64,7 @@ function createWorld({ saved, taken = [], pageExists = true, ...options }: Given
   const bound = vi.spyOn(shell.bridge, 'handle')
   floating.initFloatingWindow(() => changes++)
 
-  const panel = () => shell.windows.all().find(floating.isFloatingWindow) ?? null
+  const panel = () => shell.windows.all().find((window) => window.visible && floating.isFloatingWindow(window)) ?? null
   const panelPage = () => shell.pageOf(panel()!)
   const pageOf = (window: WindowContext) => shell.pageOf(window.window)
   return {
@@ -190,24 +188,6 @@ test('a window that fails late does not stay behind', async () => {
   expect(shell.windows.all()).toHaveLength(2)
 })
 
-test('without a page to show, nothing leads to the window, and what was chosen is kept', async () => {
-  const saved = { shown: true, x: 1, y: 2, accelerator: 'Alt+B' }
-  const world = createWorld({ saved, pageExists: false, taken: ['Alt+B'] })
-  const { shell, clock, floating, problems } = world
-  const page = world.pageOf(await world.open(null))
-  await clock.advance(100)
-  expect([floating.floatingMenuItems(), shell.seen.shortcuts, problems]).toEqual([[], [], []])
-  const closed = { open: false, pinned: false, shortcut: null }
-  expect(await page.invoke('vl:floating-state')).toEqual(closed)
-  expect(await page.invoke('vl:floating-set', true)).toEqual(closed)
-  expect(await page.invoke('vl:floating-ask')).toEqual(closed)
-  const prefs = { shown: false, accelerator: 'Alt+B', fallback: 'Control+Alt+Space', held: false }
-  expect(floating.handlers['vl:floating-prefs-get']()).toEqual(prefs)
-  expect(floating.handlers['vl:floating-prefs-shown'](null!, true)).toEqual(prefs)
-  await clock.advance(100)
-  expect([shell.windows.all().length, world.kept()]).toEqual([1, saved])
-})
-
 describe('its place', () => {
   const left = { ...oneDisplay, id: '2', bounds: { x: -1000, y: 0, width: 1000, height: 700 }, primary: false }
   const second = { ...left, workArea: left.bounds }
@@ -286,6 +266,36 @@ describe('asking from anywhere', () => {
     expect([panel(), world.floating.handlers['vl:floating-prefs-get']().shown]).toEqual([null, false])
   })
 
+  test('brings a window that was put away back as it was, within ten minutes', async () => {
+    const world = createWorld()
+    const { shell, clock } = world
+    const main = await world.open(null)
+    await world.shown(main)
+    const kept = world.panel()!
+    const page = shell.pageOf(kept)
+    await page.invoke('vl:floating-hide')
+    await clock.advance(599_999)
+    await world.pageOf(main).send('vl:floating-publish', snapshot('Mia'))
+    expect([kept.visible, kept.closed, page.pushed('vl:floating-snapshot')]).toEqual([false, false, []])
+    await shell.person.presses('Control+Alt+Space')
+    await clock.advance(600_000)
+    expect([world.panel(), kept.focused, modes(world)]).toEqual([kept, true, [['away'], ['back'], ['ask']]])
+    expect(world.shownNames()).toEqual(['Mia'])
+    await page.send('vl:floating-collapse')
+    await clock.advance(600_000)
+    expect(kept.closed).toBe(true)
+
+    const without = createWorld({ lacks: ['hide'] })
+    await without.shown(await without.open(null))
+    const lost = without.panel()!
+    without
+      .panelPage()
+      .invoke('vl:floating-hide')
+      .catch(() => {})
+    await without.clock.advance(0)
+    expect(lost.closed).toBe(true)
+  })
+
   test('only turns to the question where the window is there to stay', async () => {
     const world = createWorld()
     const main = await world.open(null)
@@ -300,34 +310,42 @@ describe('asking from anywhere', () => {
   test('by other keys, once these are free', async () => {
     const world = createWorld({ taken: ['Alt+A'] })
     const set = world.floating.handlers['vl:floating-prefs-shortcut']
-    const usual = { shown: false, accelerator: 'Control+Alt+Space', fallback: 'Control+Alt+Space', held: true }
-    expect(set(null!, 'alt+a')).toEqual({ prefs: usual, problem: 'taken' })
-    expect(set(null!, 'Shift+A')).toEqual({ prefs: usual, problem: 'invalid' })
+    const usual = {
+      shown: false,
+      accelerator: 'Control+Alt+Space',
+      fallback: 'Control+Alt+Space',
+      held: true,
+      everywhere: true,
+    }
+    expect(await set(null!, 'alt+a')).toEqual({ prefs: usual, problem: 'taken' })
+    expect(await set(null!, 'Shift+A')).toEqual({ prefs: usual, problem: 'invalid' })
     expect(world.shell.seen.shortcuts).toEqual(['Control+Alt+Space'])
 
-    expect(set(null!, 'option+b')).toEqual({ prefs: { ...usual, accelerator: 'Alt+B' }, problem: null })
+    expect(await set(null!, 'option+b')).toEqual({ prefs: { ...usual, accelerator: 'Alt+B' }, problem: null })
     expect([world.shell.seen.shortcuts, world.kept().accelerator]).toEqual([['Alt+B'], 'Alt+B'])
-    expect(set(null!, null).prefs).toEqual(usual)
+    expect((await set(null!, null)).prefs).toEqual(usual)
     expect(world.kept().accelerator).toBe(null)
     await world.shell.app.exit(0)
     expect(world.shell.seen.shortcuts).toEqual([])
   })
 
-  test('a shortcut that another program holds is a problem; a system without any is none', () => {
+  test('a shortcut that another program holds is a problem; a system without any is none', async () => {
     const world = createWorld({ taken: ['Alt+B'], saved: { accelerator: 'alt+b' } })
+    await world.clock.advance(0)
     expect(world.problems).toEqual([
       'floating shortcut: Alt+B is held by another app; Ask Vuzez stays in the menu without it.',
     ])
     expect(world.floating.handlers['vl:floating-prefs-get']()).toMatchObject({ accelerator: 'Alt+B', held: false })
 
     const without = createWorld({ lacks: ['shortcuts'] })
-    const { prefs, problem } = without.floating.handlers['vl:floating-prefs-shortcut'](null!, 'Alt+C')
-    expect([prefs.accelerator, prefs.held, problem, without.problems]).toEqual(['Alt+C', false, null, []])
+    const { prefs, problem } = await without.floating.handlers['vl:floating-prefs-shortcut'](null!, 'Alt+C')
+    expect(prefs).toMatchObject({ accelerator: 'Alt+C', held: false, everywhere: false })
+    expect([problem, without.problems]).toEqual([null, []])
   })
 
   test('is in the menu, by the name that the Vuzez has', async () => {
     const world = createWorld()
-    expect(world.changes()).toBe(1)
+    await world.clock.advance(0)
     const items = () =>
       world.floating
         .floatingMenuItems()

@@ -22,15 +22,7 @@ import { createFollowed } from './followed.ts'
 import { createPanel } from './panel.ts'
 import { defaultFloatingAccelerator, swapGlobalShortcut } from './shortcut.ts'
 
-/**
- * Whether the window has a page to show. Until there is one, nothing leads to the window: no menu item, no shortcut, no
- * start. What the person chose before stays in its file.
- */
-const floatingPageExists: boolean = false
-
 export interface FloatingNeeds {
-  /** For tests; otherwise it is as `floatingPageExists` says. */
-  pageExists?: boolean
   shell: Pick<Shell, 'app' | 'bridge' | 'displays' | 'shortcuts' | 'windows'>
   clock: Clock
   uuid(): string
@@ -57,7 +49,7 @@ const Saved = z.object({
 })
 
 export function createFloating(needs: FloatingNeeds) {
-  const { shell, windowContexts, system, pageExists = floatingPageExists } = needs
+  const { shell, windowContexts, system } = needs
   const { hostTranslate } = needs.texts
   const { noteProblem, logError } = needs.services
   const path = join(needs.userData, 'floating.json')
@@ -65,6 +57,9 @@ export function createFloating(needs: FloatingNeeds) {
   let saved = readRecord(path, Saved) ?? { shown: false, x: null, y: null, accelerator: null }
   /** The shortcut, while the system gives it to us. */
   let held: string | null = null
+  /** Whether this system has such shortcuts, as far as we know. */
+  let everywhere = true
+  let swapping: Promise<unknown> = Promise.resolve()
   /** It was opened for one question, and goes when that is sent. */
   let onlyForAsking = false
   /** Its page listens. */
@@ -80,7 +75,8 @@ export function createFloating(needs: FloatingNeeds) {
     savedPlace: () => (saved.x === null || saved.y === null ? null : { x: saved.x, y: saved.y }),
     savePlace: save,
     changed() {
-      if (!panel.isOpen) onlyForAsking = ready = asks = false
+      if (!panel.isOpen) onlyForAsking = asks = false
+      if (!panel.window) ready = false
       broadcast()
     },
     dismissed: () => save({ shown: false }),
@@ -98,14 +94,14 @@ export function createFloating(needs: FloatingNeeds) {
   }
 
   function showSnapshot(snapshot: FloatingSnapshot) {
-    panel.window?.page.push('vl:floating-snapshot', snapshot)
+    if (panel.isOpen) panel.window?.page.push('vl:floating-snapshot', snapshot)
     if (snapshot.name === name) return
     name = snapshot.name
     changed()
   }
 
   /** It is there whenever a main window is. */
-  const isPinned = () => pageExists && saved.shown
+  const isPinned = () => saved.shown
 
   const vuzezName = () => name ?? hostTranslate('vuzez.default_name')
 
@@ -116,6 +112,7 @@ export function createFloating(needs: FloatingNeeds) {
     accelerator: saved.accelerator ?? fallback,
     fallback,
     held: held !== null,
+    everywhere,
   })
 
   function broadcast() {
@@ -124,47 +121,70 @@ export function createFloating(needs: FloatingNeeds) {
     changed()
   }
 
+  const tell = (mode: 'ask' | 'back' | 'away') => panel.window?.page.push('vl:floating-mode', mode)
+
+  function show(focus: boolean) {
+    const comesBack = ready && !panel.isOpen
+    panel.show(focus)
+    if (!comesBack) return
+    tell('back')
+    const snapshot = followed.snapshot()
+    if (snapshot) showSnapshot(snapshot)
+  }
+
+  function putAway() {
+    tell('away')
+    panel.close()
+  }
+
   /** Shows it from now on, or puts it away. */
   function pin(shown: boolean) {
-    if (!pageExists) return
     save({ shown })
     onlyForAsking = false
-    if (!shown) panel.close()
-    else panel.show(false)
+    if (shown) show(false)
+    else putAway()
   }
 
   /** Lets the person ask something at once. Without a main window there is nobody to ask. */
   function ask() {
-    if (!pageExists || liveContexts(windowContexts).length === 0) return
+    if (liveContexts(windowContexts).length === 0) return
     if (!panel.isOpen) onlyForAsking = !saved.shown
-    if (ready) panel.window?.page.push('vl:floating-mode', 'ask')
+    show(true)
+    if (ready) tell('ask')
     else asks = true
-    panel.show(true)
   }
 
-  const swap = (requested: string) =>
-    swapGlobalShortcut(held, requested, {
-      register: (keys) => (pageExists ? shell.shortcuts.register(keys, ask) : 'unsupported'),
-      unregister: shell.shortcuts.unregister,
+  /** One after the other: the system answers later. */
+  function swap(requested: () => string) {
+    const outcome = swapping.then(async () => {
+      const done = await swapGlobalShortcut(held, requested(), {
+        register: (keys) => shell.shortcuts.register(keys, ask),
+        unregister: shell.shortcuts.unregister,
+      })
+      if (done.ok) {
+        held = done.held ? done.accelerator : null
+        everywhere = done.held
+      }
+      return done
     })
+    swapping = outcome.catch(() => {})
+    return outcome
+  }
 
-  function setShortcut(requested: string | null) {
-    const outcome = swap(requested ?? fallback)
+  async function setShortcut(requested: string | null) {
+    const outcome = await swap(() => requested ?? fallback)
     if (!outcome.ok) return { prefs: floatingPrefs(), problem: outcome.problem }
-    held = outcome.held ? outcome.accelerator : null
     save({ accelerator: outcome.accelerator === fallback ? null : outcome.accelerator })
     broadcast()
     return { prefs: floatingPrefs(), problem: null }
   }
 
-  function holdShortcut() {
+  async function holdShortcut() {
     const { accelerator } = floatingPrefs()
-    const outcome = swap(accelerator)
-    if (outcome.ok) held = outcome.held ? outcome.accelerator : null
-    else {
-      const problem = `${accelerator} is held by another app; Ask Vuzez stays in the menu without it.`
-      noteProblem('floating shortcut', problem)
-    }
+    const outcome = await swap(() => floatingPrefs().accelerator)
+    if (outcome.ok) return broadcast()
+    const problem = `${accelerator} is held by another app; Ask Vuzez stays in the menu without it.`
+    noteProblem('floating shortcut', problem)
   }
 
   function watchMainWindow(context: WindowContext) {
@@ -175,11 +195,11 @@ export function createFloating(needs: FloatingNeeds) {
     })
     // Not before the person sees what they came for.
     window.onPainted(() => {
-      if (isPinned() && !panel.isOpen) panel.show(false)
+      if (isPinned() && !panel.isOpen) show(false)
     })
     window.onClosed(() => {
       followed.leave(context)
-      if (liveContexts(windowContexts).length === 0 && panel.isOpen) panel.close()
+      if (liveContexts(windowContexts).length === 0) panel.end()
     })
   }
 
@@ -208,13 +228,13 @@ export function createFloating(needs: FloatingNeeds) {
       ready = true
       const snapshot = followed.snapshot()
       if (snapshot) showSnapshot(snapshot)
-      if (asks) panel.window?.page.push('vl:floating-mode', 'ask')
+      if (asks) tell('ask')
       asks = false
     })
     hear('vl:floating-move', floatingPage, (_, step) => panel.move(step))
     hear('vl:floating-size', floatingPage, (_, height) => panel.resize(height))
     hear('vl:floating-collapse', floatingPage, () => {
-      if (onlyForAsking) panel.close()
+      if (onlyForAsking) putAway()
     })
   }
 
@@ -228,14 +248,13 @@ export function createFloating(needs: FloatingNeeds) {
         if (context) watchMainWindow(context)
       })
       shell.app.onWillQuit(shell.shortcuts.unregisterAll)
-      holdShortcut()
+      holdShortcut().catch((error) => logError('floating shortcut', error))
       hook()
     },
     isFloatingWindow: panel.isFloatingWindow,
     followedMainWindow: (): ShellWindow | null => followed.followed()?.window ?? null,
     vuzezName,
     floatingMenuItems(): MenuItem[] {
-      if (!pageExists) return []
       return [
         {
           id: 'vuzez.floating',

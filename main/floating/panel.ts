@@ -1,10 +1,12 @@
 /** The floating window itself: that there is one when it is wanted, and where it stands. */
+import type { Clock } from '#core/clock.ts'
 import type { FloatingMove } from '#core/records/floating.ts'
 import type { Shell, ShellWindow } from '#desktop/shell.ts'
 import { clampPlace, firstPlace, floatingWidth, type Place, restingHeight, topFor } from './placement.ts'
 
 export interface PanelNeeds {
   shell: Pick<Shell, 'windows' | 'displays'>
+  clock: Clock
   system: NodeJS.Platform
   /** The address of the document that every window shows. */
   appEntryUrl: string
@@ -17,6 +19,9 @@ export interface PanelNeeds {
   dismissed(): void
   logError(context: string, error: unknown): void
 }
+
+/** How long one that was put away is kept for the next time: it comes back much quicker than a new one opens. */
+const keptMs = 600_000
 
 export type Panel = ReturnType<typeof createPanel>
 
@@ -32,6 +37,7 @@ export function createPanel(needs: PanelNeeds) {
   let wanted = false
   let opening = false
   let takesFocus = false
+  let keepNoLonger = () => {}
 
   let height = resting
   /** Where it stands. */
@@ -89,7 +95,7 @@ export function createPanel(needs: PanelNeeds) {
     })
     made.onClose(needs.dismissed)
     made.page.onCrashed(() => {
-      if (made === window) close()
+      if (made === window) end()
     })
     made.onClosed(() => {
       if (made === window) forget()
@@ -97,6 +103,7 @@ export function createPanel(needs: PanelNeeds) {
   }
 
   function forget() {
+    keepNoLonger()
     window = null
     wanted = false
     drag = null
@@ -106,13 +113,36 @@ export function createPanel(needs: PanelNeeds) {
   /** Opens it, or brings it before the others. */
   function show(focus: boolean) {
     takesFocus = focus || (opening && takesFocus)
+    if (window && !wanted) comeBack()
     attempt(window?.show({ focus }))
-    if (!wanted && !opening) void open()
+    if (!window && !opening) void open()
     wanted = true
     changed()
   }
 
+  /** Meanwhile its screen may have gone. */
+  function comeBack() {
+    keepNoLonger()
+    const now = clampPlace(place, height, displays)
+    if (keyOf(now) !== keyOf(place)) put(now, false)
+  }
+
+  /** Puts it away, for the next time where the system can. */
   function close() {
+    const closing = window
+    if (!closing || opening) return end()
+    wanted = false
+    drag = null
+    keepNoLonger = needs.clock.after(keptMs, end)
+    changed()
+    attempt(
+      closing.hide().then((lacking) => {
+        if (lacking && closing === window && !wanted) end()
+      }),
+    )
+  }
+
+  function end() {
     const closing = window
     forget()
     attempt(closing?.destroy())
@@ -172,6 +202,8 @@ export function createPanel(needs: PanelNeeds) {
     isFloatingWindow: (other: ShellWindow) => own.has(other),
     show,
     close,
+    /** Closes it for good. */
+    end,
     move,
     resize,
   }

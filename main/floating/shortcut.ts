@@ -10,18 +10,18 @@ export type SwapOutcome =
   { ok: true; accelerator: string; held: boolean } | { ok: false; problem: 'invalid' | 'taken' }
 
 /** Moves the shortcut to other keys. When these can't be had, the old ones go on working. */
-export function swapGlobalShortcut(
+export async function swapGlobalShortcut(
   held: string | null,
   requested: string,
   {
     register,
     unregister,
   }: { register(keys: string): ReturnType<GlobalShortcuts['register']> } & Pick<GlobalShortcuts, 'unregister'>,
-): SwapOutcome {
+): Promise<SwapOutcome> {
   const accelerator = normalizeAccelerator(requested)
   if (accelerator === null) return { ok: false, problem: 'invalid' }
   if (accelerator === held) return { ok: true, accelerator, held: true }
-  const outcome = register(accelerator)
+  const outcome = await register(accelerator)
   if (outcome === 'invalid' || outcome === 'taken') return { ok: false, problem: outcome }
   if (held !== null) unregister(held)
   return { ok: true, accelerator, held: outcome === 'registered' }

@@ -5,21 +5,28 @@
 import '#core/look/index.css'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { prefetchMainWindow } from './mainWindow.ts'
-import { pageKind } from './pageKind.ts'
-
-const { ridavuz: host } = globalThis as unknown as PageGlobals
-const kind = pageKind(location.hash)
-const first = kind === 'main' ? host.state() : null
-const page = import('./page.tsx')
-if (kind === 'main') void prefetchMainWindow()
-
-// A page that never came has nothing that could be lost.
-host.onCheckDrafts?.(() =>
-  page.then(
-    ({ checkDrafts }) => checkDrafts(host),
-    () => ({ saved: true, active: false }),
-  ),
-)
+import { type PageKind, pageKind } from './pageKind.ts'
 
 const root = document.getElementById('root')
-if (root) Promise.all([page, first]).then(([{ showPage }, state]) => showPage(root, { kind, host, state }), reportError)
+const kind = pageKind(location.hash)
+if (kind === 'floating') {
+  import('./floatingPage.tsx').then(({ showFloatingPage }) => root && showFloatingPage(root)).catch(reportError)
+} else begin(kind)
+
+function begin(kind: Exclude<PageKind, 'floating'>) {
+  const { ridavuz: host } = globalThis as unknown as PageGlobals
+  const first = kind === 'main' ? host.state() : null
+  const page = import('./page.tsx')
+  if (kind === 'main') void prefetchMainWindow()
+
+  // A page that never came has nothing that could be lost.
+  host.onCheckDrafts?.(() =>
+    page.then(
+      ({ checkDrafts }) => checkDrafts(host),
+      () => ({ saved: true, active: false }),
+    ),
+  )
+
+  if (root)
+    Promise.all([page, first]).then(([{ showPage }, state]) => showPage(root, { kind, host, state }), reportError)
+}

@@ -36,8 +36,7 @@ test.each([
   ['', 'main'],
   ['#/gallery', 'gallery'],
   ['#/gallery/x', 'main'],
-  ['#/floating/solid', 'floating-solid'],
-  ['#/floating/glass', 'floating-glass'],
+  ['#/floating/solid', 'floating'],
   ['#/floating/other', 'main'],
   ['toString', 'main'],
 ])('a window that opens at "%s" is for: %s', (hash, kind) => expect(pageKind(hash)).toBe(kind))

@@ -16,7 +16,6 @@ import { ConversationSlot, SidebarSlot } from '#renderer/shell/slots.ts'
 import { App, MainWindow } from './App.tsx'
 import { Overlays } from './Overlays.tsx'
 import type { PageKind } from './pageKind.ts'
-import { FloatingApp } from './slots.ts'
 
 export { checkDrafts } from './checkDrafts.ts'
 
@@ -33,7 +32,7 @@ const Gallery = lazyPart(async () => (await import('#renderer/gallery/Gallery.ts
 const Main = ({ host, known }: { host: HostApi; known(): HostState | null }) => <App api={host} first={known()} />
 
 interface Beginning {
-  kind: PageKind
+  kind: Exclude<PageKind, 'floating'>
   host: HostApi
   /** Only the main window asks for it. */
   state: HostState | null
@@ -64,7 +63,6 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
       <PortalContainerContext value={popups}>
         {kind === 'main' && <Main host={host} known={() => known} />}
         {kind === 'gallery' && <Gallery />}
-        {kind.startsWith('floating') && <FloatingApp solid={kind === 'floating-solid'} />}
         <Overlays kind={kind} />
       </PortalContainerContext>
       <RenderErrorBoundary name="toasts" fallback={null}>

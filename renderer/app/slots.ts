@@ -5,8 +5,6 @@
 import type { ReactNode } from 'react'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 
-export const FloatingApp = componentSlot<{ solid: boolean }>()
-
 /** The dialog that asks for a key of a cloud computer. */
 export const CloudKeyHost = componentSlot()
 /** A hook: what it is asked for. */

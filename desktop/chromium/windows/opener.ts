@@ -11,6 +11,8 @@ export interface Opening {
   url: string
   bounds: Rectangle
   focus: boolean
+  /** Its turn has come. */
+  begin?(): Promise<unknown>
   /** Called while the new page is still held, before it has run anything. */
   attached(session: Session, ids: Promise<WindowIds>): void
 }
@@ -61,7 +63,8 @@ export function createOpener(root: Session, extension: Extension, clock: Clock):
     }
   })
 
-  async function openNow({ url, bounds, focus, attached }: Opening) {
+  async function openNow({ url, bounds, focus, begin, attached }: Opening) {
+    await begin?.()
     let known: (ids: WindowIds) => void = () => {}
     let unknown: (error: Error) => void = () => {}
     const ids = new Promise<WindowIds>((done, failed) => {

@@ -25,6 +25,7 @@ test('whoever opened a window hears that it was closed, though the person was fa
   const { open } = createOwnWindows({
     running: () => running,
     unsupported: () => 'unsupported',
+    display: async () => null,
     clock,
     parked: createParked(clock),
     firstScript: () => '',

@@ -5,6 +5,7 @@ import type { HeldPage } from '#desktop/chromium/pages/page.ts'
 import type { Session } from '#desktop/chromium/pipe/connection.ts'
 import type { ShellWindow, WindowOptions } from '#desktop/shell.ts'
 import { rgbOf } from './ground.ts'
+import type { Panel } from './panels.ts'
 import type { Placement } from './placement.ts'
 
 interface WindowNeeds {
@@ -14,6 +15,8 @@ interface WindowNeeds {
   root: Session
   clock: Clock
   options: WindowOptions
+  /** Null for an ordinary one, and until it is there. */
+  panel(): Panel | null
   /** Asks those who judge for all windows. */
   closing(window: ShellWindow, request: Refusable): void
 }
@@ -21,7 +24,7 @@ interface WindowNeeds {
 /** A window that is covered or minimised paints nothing, and nobody may wait for it. */
 const paintPatience = 2_000
 
-export function createWindow({ id, held, placement, root, clock, options, closing }: WindowNeeds): ShellWindow {
+export function createWindow({ id, held, placement, root, clock, options, panel, closing }: WindowNeeds): ShellWindow {
   const { session, page } = held
   const painted = createSignal()
   const close = createSignal<[Refusable]>()
@@ -84,11 +87,25 @@ export function createWindow({ id, held, placement, root, clock, options, closin
     },
     setBounds: placement.setBounds,
     async show({ focus = true } = {}) {
+      const own = panel()
+      if (own && hidden) {
+        hidden = false
+        changed.tell()
+        return own.show(focus)
+      }
       if (hidden || placement.state === 'minimized') await placement.setState('normal')
       hidden = false
       if (focus) await placement.focus()
     },
     async hide() {
+      const own = panel()
+      if (own) {
+        hidden = true
+        own.hide()
+        changed.tell()
+        return
+      }
+      if (options.kind === 'panel') return 'unsupported'
       // The browser can't take a window away and keep its page; put aside, it is out of sight as well.
       hidden = true
       await placement.setState('minimized')

@@ -1,12 +1,14 @@
 /** The host's windows: opening them, finding them, and what happens to them. */
 import type { Clock } from '#core/clock.ts'
 import { createSignal, type Listen, type Refusable } from '#core/signal.ts'
+import type { Display } from '#core/x11/display.ts'
 import { toBrowser } from '#desktop/chromium/addresses.ts'
 import type { Parked } from '#desktop/chromium/bridge/parked.ts'
 import { createPage, type HeldPage } from '#desktop/chromium/pages/page.ts'
 import type { Running } from '#desktop/chromium/running.ts'
 import type { ShellWindow, Windows } from '#desktop/shell.ts'
 import { createPlacement } from './placement.ts'
+import { catchPanel, type Panel } from './panels.ts'
 import { createWindow } from './window.ts'
 
 export interface HeldWindows {
@@ -21,6 +23,8 @@ export interface WindowsNeeds {
   running(): Running
   unsupported(what: string): 'unsupported'
   clock: Clock
+  /** The display on which its windows are, if that is one that we can speak to. */
+  display(): Promise<Display | null>
   parked: Parked
   firstScript(binding: string, secret: string, title: string): string
 }
@@ -37,13 +41,20 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
   const windows: Windows = {
     async open(options) {
       const { root, extension, opener, ground } = needs.running()
-      if (options.kind === 'panel') needs.unsupported('windows that float above others')
       await ground(options.background)
       let window: ShellWindow | null = null
+      let panel: Panel | null = null
+      let caught = async (): Promise<Panel | null> => null
       await opener.open({
         url: toBrowser(options.url),
         bounds: options.bounds,
         focus: options.focus ?? true,
+        async begin() {
+          if (options.kind !== 'panel') return
+          const display = await needs.display()
+          if (display) caught = await catchPanel(display, options.focus ?? true)
+          else needs.unsupported('windows that float above others')
+        },
         attached(session, ids) {
           const id = ++made
           const held = createPage({
@@ -69,7 +80,16 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
             focused: options.focus ?? true,
             closed: () => session.ended,
           })
-          const created = createWindow({ id, held, placement, root, clock, options, closing: close.tell })
+          const created = createWindow({
+            id,
+            held,
+            placement,
+            root,
+            clock,
+            options,
+            panel: () => panel,
+            closing: close.tell,
+          })
           window = created
           open.add(created)
           created.onClosed(() => {
@@ -82,6 +102,7 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
           opened.tell(created)
         },
       })
+      panel = await caught().catch(() => null)
       // The window is there, however it stands.
       if (options.maximized) await window!.maximize().catch(() => {})
       return window!

@@ -5,7 +5,7 @@ import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { type FileRow, MENTION_DELAY, MENTION_LIMIT, mentionFileRows } from './mentions.ts'
 
-async function readFiles(api: EngineHost, place: Omit<FileSearch, 'limit'>) {
+export async function readMentionFiles(api: EngineHost, place: Omit<FileSearch, 'limit'>) {
   if (place.query) return (await searchFiles(api, { ...place, limit: MENTION_LIMIT })).body
   const query = { limit: MENTION_LIMIT, ...(await threadScope(api, place.threadId)) }
   return look(api, 'GET /v1/workspace/files', { query, expectedWorkspace: place.folder })
@@ -27,7 +27,7 @@ export function useMentionFiles(query: string | null): readonly FileRow[] {
     if (query === null || folder === null) return setFound(null)
     let isOver = false
     const ask = async () => {
-      const files = await readFiles(api, { query, threadId, folder, conversationFolder })
+      const files = await readMentionFiles(api, { query, threadId, folder, conversationFolder })
       if (!isOver) setFound({ place, query, rows: files ? mentionFileRows(query, files) : [] })
     }
     const timer = setTimeout(ask, query ? MENTION_DELAY : 0)

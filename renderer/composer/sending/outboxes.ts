@@ -2,14 +2,18 @@
 import { useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import { systemClock } from '#core/clock.ts'
+import type { MessageImage } from '#core/records/images.ts'
 import { createBox } from '#renderer/composer/box/box.ts'
 import { carry } from '#renderer/composer/box/send.ts'
-import { draftScope } from '#renderer/foundation/kept/drafts.ts'
-import { pause } from '#renderer/foundation/kept/queues.ts'
+import type { ComposerResult } from '#renderer/foundation/kept/draft.ts'
+import { composerOutcome, draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { enqueue, pause } from '#renderer/foundation/kept/queues.ts'
 import { changeTogether, flushRecord } from '#renderer/foundation/kept/records.ts'
 import { HostContext, type HostView, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import type { RosterEntry, SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { stopThread } from '#renderer/foundation/threadActions/changes.ts'
+import { refusal } from './delivery.ts'
 import { createOutbox, type Outbox } from './outbox.ts'
 import { isAgentConversation, rightsOf } from './rights.ts'
 import { toast } from './toast.ts'
@@ -76,6 +80,30 @@ export function outboxOf(registry: SessionRoster, host: StoreApi<HostView>, entr
   const { outbox, start } = keptFor(registry, host, entry, personOf(host.getState()))
   start()
   return outbox
+}
+
+/** Sends words that are no draft's to a conversation that need not be open: behind what runs there, else at once. */
+export async function deliverTo(
+  registry: SessionRoster,
+  host: StoreApi<HostView>,
+  id: string,
+  { text, key, images = [] }: { text: string; key: OperationKey; images?: readonly MessageImage[] },
+): Promise<ComposerResult> {
+  const entry = registry.get(id)
+  if (!entry) return refusal('outcome.not_sent')
+  if (images.length > 0 && isAgentConversation(entry.conv.store.getState(), entry.meta)) {
+    return refusal('composer.attachments_agent')
+  }
+  const outbox = outboxOf(registry, host, entry)
+  if (entry.conv.store.getState().activeTurnId === null && outbox.queue.getState().items.length === 0) {
+    const outcome = await outbox.deliver({ text, key, images }).catch(() => null)
+    if (!outcome) return refusal('outcome.not_sent')
+    if (outcome.kind === 'delivered') return { kind: 'ok' }
+    if (outcome.kind !== 'no_turn') return composerOutcome(outcome)
+  }
+  enqueue(outbox.queue, { id: key, text, images: [...images] })
+  const isSaved = await flushRecord(`queue:${draftScope(personOf(host.getState()), id)}`)
+  return isSaved ? { kind: 'ok' } : refusal('composer.save_failed')
 }
 
 /** Lets what is finished in its draft leave a conversation that nobody has opened yet. */

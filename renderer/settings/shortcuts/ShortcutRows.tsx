@@ -15,7 +15,7 @@ import type { ActionShortcuts, FixedShortcut } from './groups.ts'
 import styles from './shortcuts.module.css'
 import type { Conflict, Outcome, ShortcutEdits } from './useShortcutEdits.ts'
 
-const KeyCaps = ({ keys }: { keys: KeyBinding }) =>
+export const KeyCaps = ({ keys }: { keys: KeyBinding }) =>
   keyCaps(keys, isMac).map((cap, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the same key can come twice
     <Fragment key={at}>
@@ -41,7 +41,7 @@ export const FixedRow = ({ row: { id, label, keys } }: { row: FixedShortcut }): 
 const NEXT = ['[data-conflict] button', '[data-add-shortcut]', 'button']
 
 /** A button that was pressed may be gone then: the focus stays in its row. */
-function useKeptFocus() {
+export function useKeptFocus() {
   const row = useRef<HTMLDivElement>(null)
   const isWithin = useRef(false)
   useLayoutEffect(() => {

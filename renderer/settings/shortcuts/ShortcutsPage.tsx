@@ -11,9 +11,11 @@ import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { useShortcutOverrides } from '#renderer/shell/actions/shortcuts/overrides.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { GlobalRow } from './GlobalRow.tsx'
 import { buildShortcutGroups, filterShortcutGroups } from './groups.ts'
 import { ActionRow, FixedRow, OutcomeNotice } from './ShortcutRows.tsx'
 import styles from './shortcuts.module.css'
+import { useGlobalShortcut } from './useGlobalShortcut.ts'
 import { useShortcutEdits } from './useShortcutEdits.ts'
 
 export function ShortcutsPage(): ReactNode {
@@ -24,12 +26,17 @@ export function ShortcutsPage(): ReactNode {
   const name = useApp(({ vuzez }) => vuzez.name)
   const overrides = useShortcutOverrides()
   const edits = useShortcutEdits()
+  const globalKeys = useGlobalShortcut()
   const [query, setQuery] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const all = buildShortcutGroups(useSendKey(), overrides)
+  const all = buildShortcutGroups(useSendKey(), overrides, globalKeys.prefs?.accelerator ?? null)
   if (!visible('keyboard_shortcuts')) return null
 
   const groups = filterShortcutGroups(all, query, (key) => translate(key, { name }), isMac)
+  function resetAll() {
+    edits.resetAll()
+    if (globalKeys.isChanged) void globalKeys.set(null)
+  }
   function clear() {
     setQuery('')
     field.current?.focus()
@@ -46,9 +53,9 @@ export function ShortcutsPage(): ReactNode {
         />
         <Button
           variant="ghost"
-          disabled={Object.keys(overrides).length === 0}
+          disabled={Object.keys(overrides).length === 0 && !globalKeys.isChanged}
           focusableWhenDisabled
-          onClick={edits.resetAll}
+          onClick={resetAll}
         >
           {translate('settings.shortcuts.reset_all')}
         </Button>
@@ -56,13 +63,11 @@ export function ShortcutsPage(): ReactNode {
       {edits.last?.at === null && <OutcomeNotice outcome={edits.last.outcome} />}
       {groups.map(({ id, title, line, rows }) => (
         <SettingsSection key={id} title={translate(title)} line={line && translate(line)}>
-          {rows.map((row) =>
-            row.kind === 'action' ? (
-              <ActionRow key={row.id} {...{ row, edits }} />
-            ) : (
-              <FixedRow key={row.id} row={row} />
-            ),
-          )}
+          {rows.map((row) => {
+            if (row.kind === 'action') return <ActionRow key={row.id} {...{ row, edits }} />
+            if (row.kind === 'global') return <GlobalRow key={row.id} row={row} keys={globalKeys} />
+            return <FixedRow key={row.id} row={row} />
+          })}
         </SettingsSection>
       ))}
       {groups.length === 0 && (

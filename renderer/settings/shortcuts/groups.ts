@@ -1,4 +1,5 @@
 /** What the page lists: the keys of commands, which can be changed, and those that can't. */
+import { acceleratorKeys } from '#core/keys/accelerators.ts'
 import { type KeyBinding, normalizeChord } from '#core/keys/chords.ts'
 import type { SendKey } from '#renderer/composer/box/preferences.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -27,7 +28,15 @@ export interface FixedShortcut {
   keys: KeyBinding
 }
 
-export type ShortcutRow = ActionShortcuts | FixedShortcut
+/** The one that works in every program. The host keeps it. */
+export interface GlobalShortcut {
+  kind: 'global'
+  id: 'vuzez.ask'
+  label: TextKey
+  keys: KeyBinding
+}
+
+export type ShortcutRow = ActionShortcuts | FixedShortcut | GlobalShortcut
 
 export interface ShortcutGroup {
   id: string
@@ -104,7 +113,12 @@ function actionRow(id: ActionId, overrides: ShortcutOverrides): ActionShortcuts[
   ]
 }
 
-export function buildShortcutGroups(sendKey: SendKey, overrides: ShortcutOverrides): ShortcutGroup[] {
+/** `everywhere`: the accelerator that works in every program; null where there is none. */
+export function buildShortcutGroups(
+  sendKey: SendKey,
+  overrides: ShortcutOverrides,
+  everywhere: string | null,
+): ShortcutGroup[] {
   const groups: ShortcutGroup[] = [
     ...typedObject<keyof typeof SHORTCUT_GROUPS, readonly ActionId[]>(SHORTCUT_GROUPS).map(([id, actions]) => ({
       id,
@@ -122,6 +136,14 @@ export function buildShortcutGroups(sendKey: SendKey, overrides: ShortcutOverrid
       title: 'palette.go_to',
       line: 'settings.shortcuts.goto_readonly',
       rows: goToTargets().map(({ key, label, keys }) => ({ kind: 'fixed', id: `goto-${key}`, label, keys })),
+    },
+    {
+      id: 'global',
+      title: 'settings.shortcuts.group.global',
+      rows:
+        everywhere === null
+          ? []
+          : [{ kind: 'global', id: 'vuzez.ask', label: 'floating.ask', keys: acceleratorKeys(everywhere) }],
     },
   ]
   return groups.filter(({ rows }) => rows.length > 0)

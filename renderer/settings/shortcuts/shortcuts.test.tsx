@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { FloatingPrefs } from '#core/records/floating.ts'
 import { setSendKey } from '#renderer/composer/box/preferences.ts'
 import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
 import {
@@ -108,4 +109,50 @@ test('the search goes by names, keys, slash names and whole groups', async () =>
   await page.getByText('Clear search').click()
   await expect.element(search).toHaveFocus()
   await expect.element(search).toHaveValue('')
+})
+
+describe('the keys that work in every program', () => {
+  const usual = { shown: false, accelerator: 'Control+Alt+Space', fallback: 'Control+Alt+Space', held: true }
+
+  async function openWith(prefs: Partial<FloatingPrefs>, problem: 'taken' | null = null) {
+    const asked: (string | null)[] = []
+    let now = { ...usual, everywhere: true, ...prefs }
+    const floatingVuzez = {
+      get: async () => now,
+      setShown: async () => now,
+      async setShortcut(accelerator: string | null = null) {
+        asked.push(accelerator)
+        if (!problem) now = { ...now, accelerator: accelerator ?? now.fallback }
+        return { prefs: now, problem }
+      },
+    }
+    openSettingsWindow({ at: '/shortcuts', host: { floatingVuzez } })
+    await expect.element(page.getByRole('heading', { name: 'Getting around' })).toBeVisible()
+    return asked
+  }
+
+  test('are changed by pressing others, and given back', async () => {
+    const asked = await openWith({})
+    await expect.element(page.getByRole('heading', { name: 'From any app' })).toBeVisible()
+    await press('Ask Vuzez', '{Alt>}{F6}{/Alt}')
+    await expect.element(row('vuzez.ask')).toHaveTextContent('Alt+F6')
+    await press('Ask Vuzez', '{Control>}n{/Control}')
+    await expect.element(row('vuzez.ask')).toHaveTextContent('Ctrl+N already belongs to “New session”')
+    await button('Reset all shortcuts').click()
+    await expect.element(row('vuzez.ask')).toHaveTextContent('Ctrl+Alt+Space')
+    expect(asked).toEqual(['Alt+F6', null])
+  })
+
+  test('stay as they are when another program has the others', async () => {
+    await openWith({}, 'taken')
+    await press('Ask Vuzez', '{Alt>}{F6}{/Alt}')
+    await expect
+      .element(row('vuzez.ask'))
+      .toHaveTextContent('Another app uses that shortcut. Ctrl+Alt+Space still works')
+  })
+
+  test('are not offered where no system has them', async () => {
+    await openWith({ held: false, everywhere: false })
+    await expect.element(page.getByText('From any app')).not.toBeInTheDocument()
+  })
 })

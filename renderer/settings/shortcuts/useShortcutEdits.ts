@@ -35,7 +35,7 @@ export type Outcome = Conflict | { kind: 'warning' | 'error'; text: TextKey }
 
 type Refusal = Exclude<Extract<ShortcutCheck, { ok: false }>['reason'], 'conflict'>
 
-const refusals: Record<Refusal, TextKey> = {
+export const refusals: Record<Refusal, TextKey> = {
   limit: 'settings.shortcuts.limit',
   invalid: 'settings.shortcuts.invalid',
   reserved: 'settings.shortcuts.reserved',
@@ -56,6 +56,20 @@ function withUsualKeys(id: string): ShortcutOverrides {
   ])
   return Object.fromEntries(others)
 }
+
+/** The keys that the person presses to choose them; 'cancel' for Escape, null as long as they are not all there. */
+export function recordedKeys(event: KeyboardEvent): { accelerator: string } | 'cancel' | null {
+  // Neither the settings nor the window may act on it.
+  event.preventDefault()
+  event.stopPropagation()
+  // The key that began it may still be down.
+  if (event.repeat) return null
+  const captured = captureAccelerator(event.nativeEvent, isMac)
+  if (captured.kind === 'wait') return null
+  return captured.kind === 'cancel' ? 'cancel' : captured
+}
+
+export const chordOf = (accelerator: string): string => acceleratorKeys(accelerator)[isMac ? 'mac' : 'other']
 
 export function useShortcutEdits() {
   const { api } = useSettingsWindow()
@@ -103,17 +117,10 @@ export function useShortcutEdits() {
     },
     endRecording: () => setRecording(null),
     hearKey(id: string, event: KeyboardEvent) {
-      // Neither the settings nor the window may act on it.
-      event.preventDefault()
-      event.stopPropagation()
-      // The key that began it may still be down.
-      if (event.repeat) return
-      const captured = captureAccelerator(event.nativeEvent, isMac)
-      if (captured.kind === 'wait') return
+      const recorded = recordedKeys(event)
+      if (!recorded) return
       setRecording(null)
-      if (captured.kind === 'cancel') return
-      const keys = acceleratorKeys(captured.accelerator)
-      give(id, isMac ? keys.mac : keys.other)
+      if (recorded !== 'cancel') give(id, chordOf(recorded.accelerator))
     },
     replace: (id: string, { chord, from }: Conflict) => give(id, chord, from),
     dismiss: () => setLast(null),

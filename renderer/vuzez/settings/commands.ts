@@ -1,5 +1,6 @@
-/** The Vuzez's look and home, by name. */
+/** The Vuzez's look and places, by name. */
 import { setVuzezStill, stillMotion } from '#renderer/foundation/page/look/stillMotion.ts'
+import { floatingHost, floatingState, setFloatingState } from '#renderer/foundation/state/floating.ts'
 import { hasActiveTurn, unlessWorking } from '#renderer/shell/actions/facts.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
 import { toggleVuzezFullView } from '#renderer/shell/stores/vuzezView.ts'
@@ -8,13 +9,14 @@ import { recycleVuzezHome } from '#renderer/vuzez/crew/homes.ts'
 import { isCustomVuzezColor, VUZEZ_CHARACTER_COLORS } from '#renderer/vuzez/look/colour.ts'
 import { setVuzezColor, setVuzezName, vuzezSettingsBound } from './nameAndColour.ts'
 
-export type VuzezSlash = { kind: 'full' | 'still' | 'usage' } | { kind: 'name' | 'color'; text: string }
+export type VuzezSlash = { kind: 'desktop' | 'full' | 'still' | 'usage' } | { kind: 'name' | 'color'; text: string }
 
 const presets = VUZEZ_CHARACTER_COLORS.map(({ id }) => id)
 
 export function parseVuzezSlash(argument: string, allowsCustom: boolean): VuzezSlash {
   const [, word = '', text = ''] = /^(\S*)\s*(.*)$/s.exec(argument.trim())!
   const kind = word.toLowerCase()
+  if (kind === '') return { kind: 'desktop' }
   if ((kind === 'full' || kind === 'still') && !text) return { kind }
   if (kind === 'name' && text) return { kind, text }
   const color = text.toLowerCase()
@@ -22,9 +24,17 @@ export function parseVuzezSlash(argument: string, allowsCustom: boolean): VuzezS
   return kind === 'color' && isColor ? { kind, text: color } : { kind: 'usage' }
 }
 
+async function showOnDesktop() {
+  const state = await floatingHost()
+    ?.setShown(!floatingState().pinned)
+    .catch(() => null)
+  if (state) setFloatingState(state)
+}
+
 async function changeLook({ s }: CommandContext, argument = '') {
   const allowsCustom = vuzezSettingsBound()
   const asked = parseVuzezSlash(argument, allowsCustom)
+  if (asked.kind === 'desktop') return showOnDesktop()
   if (asked.kind === 'full') return toggleVuzezFullView()
   if (asked.kind === 'still') return setVuzezStill(!stillMotion.getState().still)
   if (asked.kind === 'name' || asked.kind === 'color') {
@@ -43,16 +53,16 @@ async function recycle({ api, app, s }: CommandContext) {
   s.toast(s.says(recycleToastKey(result, 'actions.not_done'), { name: app.vuzez.name }))
 }
 
-export const vuzezCommands: readonly Action<'app'>[] = [
+export const vuzezCommands: readonly Action<'vuzez' | 'app'>[] = [
   {
     id: 'vuzez.desktop',
-    on: ['app'],
-    label: 'vuzez.default_name',
+    on: ['vuzez', 'app'],
+    label: 'floating.toggle',
+    letter: 'D',
     group: 0,
-    menu: false,
-    palette: false,
     slash: ['vuzez'],
     hostSlash: true,
+    when: () => floatingHost() !== null,
     run: (context, _, argument) => changeLook(context, argument),
   },
   {

@@ -88,7 +88,7 @@ test.each([
   ['color Amber', 'color', 'amber'],
   ['color #FFAA00', 'color', '#ffaa00'],
   ['color amber patch', 'usage', undefined],
-  ['', 'usage', undefined],
+  [' ', 'desktop', undefined],
 ])('"/vuzez %s" is about %s', (argument, kind, text) => {
   expect(parseVuzezSlash(argument, true)).toEqual({ kind, ...(text && { text }) })
 })

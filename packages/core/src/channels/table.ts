@@ -232,7 +232,8 @@ export const channels = {
   'vl:floating-reply': send<(nonce: string, reply: FloatingReply) => void>(Uuid, FloatingReply),
   'vl:floating-ready': send<() => void>(),
   'vl:floating-snapshot': push<(snapshot: FloatingSnapshot) => void>(),
-  'vl:floating-mode': push<(mode: 'ask') => void>(),
+  /** 'away': the page lives on, but nobody sees it. */
+  'vl:floating-mode': push<(mode: 'ask' | 'back' | 'away') => void>(),
   'vl:floating-command': invoke<(command: FloatingCommand) => FloatingReply>(FloatingCommand),
   'vl:floating-move': send<(move: FloatingMove) => void>(FloatingMove),
   'vl:floating-size': send<(height: number) => void>(FloatingHeight),

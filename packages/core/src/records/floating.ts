@@ -25,6 +25,8 @@ export const FloatingSnapshot = z.strictObject({
     .string()
     .regex(/^(?:[a-z]{2,16}|#[0-9a-f]{6})$/)
     .nullable(),
+  /** The person can call it. */
+  calls: z.boolean().optional(),
   folder: text(0, 4096).nullable().optional(),
   /** Folders to ask about. */
   folders: z.array(NamedPath).max(12).optional(),
@@ -108,4 +110,6 @@ export interface FloatingPrefs {
   fallback: string
   /** The system gives it to this application. */
   held: boolean
+  /** This system has shortcuts that work in every program. Elsewhere the keys work in our own windows. */
+  everywhere: boolean
 }

@@ -15,7 +15,7 @@ const opcodes = {
 
 /** What one can hear of a window, and the kinds of the events that then come. */
 export const hearing = { structureBelow: 1 << 19, properties: 1 << 22 }
-export const events = { created: 16, unmapped: 18, property: 28, message: 33 }
+export const events = { unmapped: 18, placed: 22, property: 28, message: 33 }
 
 export const listen = (display: Display, window: number, what: number) =>
   display.carryOut(opcodes.changeAttributes, 0, words(window, 1 << 11, what))
@@ -76,14 +76,31 @@ export function sendEvent(display: Display, to: number, mask: number, event: rea
   display.tell(opcodes.sendEvent, 0, words(to, mask), ...event)
 }
 
-/** Keeps a window above all others, out of the task bar and without a frame. It holds from when it is next shown. */
-export async function makePanel(display: Display, window: number) {
+/**
+ * Keeps a window above all others, out of the task bar and without a frame. It holds from when it is next shown, and then it
+ * takes the keys only if `focus` says so.
+ */
+export async function makePanel(display: Display, window: number, focus: boolean) {
   const states = ['ABOVE', 'SKIP_TASKBAR', 'SKIP_PAGER'].map((name) => display.atom(`_NET_WM_STATE_${name}`))
   await writeProperty(display, window, '_NET_WM_STATE', 'ATOM', words(...(await Promise.all(states))))
   const everyDesktop = 0xffffffff
   await writeProperty(display, window, '_NET_WM_DESKTOP', 'CARDINAL', words(everyDesktop))
+  const userTime = '_NET_WM_USER_TIME'
+  if (!focus) await writeProperty(display, window, userTime, 'CARDINAL', words(0))
+  else await readProperty(display, window, userTime, true)
   // Of its five numbers the first says that the third one counts: no decorations.
   await writeProperty(display, window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', words(2, 0, 0, 0, 0))
+}
+
+export async function isAbove(display: Display, window: number): Promise<boolean> {
+  const states = await readProperty(display, window, '_NET_WM_STATE')
+  const above = await display.atom('_NET_WM_STATE_ABOVE')
+  return (
+    states !== null &&
+    packetOf(states.value)
+      .words(0, states.value.length / 4)
+      .includes(above)
+  )
 }
 
 export const showWindow = (display: Display, window: number) => display.carryOut(opcodes.map, 0, words(window))

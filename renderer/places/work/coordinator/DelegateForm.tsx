@@ -1,39 +1,15 @@
 /** A word to one of the conversations that work here. */
 import { type FormEvent, type ReactNode, useContext, useRef, useState } from 'react'
-import type { StoreApi } from 'zustand/vanilla'
-import { outboxOf } from '#renderer/composer/sending/outboxes.ts'
-import { draftScope } from '#renderer/foundation/kept/drafts.ts'
-import { enqueue } from '#renderer/foundation/kept/queues.ts'
-import { flushRecord } from '#renderer/foundation/kept/records.ts'
-import { HostContext, type HostView, useRegistry } from '#renderer/foundation/state/contexts.ts'
-import type { SessionRoster } from '#renderer/foundation/state/conversations/types.ts'
+import { deliverTo } from '#renderer/composer/sending/outboxes.ts'
+import { HostContext, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ArrowUpIcon, ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
 import styles from './coordinator.module.css'
-
-/** Behind what runs there, else at once. Answers whether the words are safe. */
-async function deliver(
-  registry: SessionRoster,
-  host: StoreApi<HostView>,
-  id: string,
-  message: { text: string; key: OperationKey },
-): Promise<boolean> {
-  const entry = registry.get(id)
-  if (!entry) return false
-  const outbox = outboxOf(registry, host, entry)
-  if (entry.conv.store.getState().activeTurnId === null && outbox.queue.getState().items.length === 0) {
-    const outcome = await outbox.deliver({ ...message, images: [] }).catch(() => null)
-    if (outcome?.kind !== 'no_turn') return ['sent', 'queued', 'delivered'].includes(outcome?.kind ?? '')
-  }
-  enqueue(outbox.queue, { id: message.key, text: message.text, images: [] })
-  return flushRecord(`queue:${draftScope(host.getState().state.account.person?.id ?? null, id)}`)
-}
 
 interface FormProps {
   workers: readonly WorkerRow[]
@@ -63,7 +39,8 @@ export function DelegateForm({ workers, chosen, onChoose }: FormProps): ReactNod
     brief.send(key)
     setStanding('busy')
     const written = brief.text
-    const isSafe = await deliver(registry, host, target.id, { text, key })
+    const { kind } = await deliverTo(registry, host, target.id, { text, key })
+    const isSafe = kind === 'ok'
     setStanding(isSafe ? { sentTo: target.title } : 'error')
     if (isSafe) brief.finish(written)
   }

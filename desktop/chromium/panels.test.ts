@@ -1,0 +1,76 @@
+import { execFileSync } from 'node:child_process'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { isAbove } from '#core/x11/windows.ts'
+import type { ShellWindow } from '#desktop/shell.ts'
+import { personsDisplay } from '#desktop/system/display.ts'
+import { startTestShell, type TestShell } from './testShell.ts'
+
+let desktop: TestShell
+let main: ShellWindow
+
+beforeAll(async () => {
+  desktop = await startTestShell({ '/': '<!doctype html><title>Page</title><input autofocus>' })
+  await desktop.shell.app.start()
+  main = await desktop.open()
+}, 60_000)
+afterAll(() => desktop.end())
+
+const person = (...command: string[]) =>
+  execFileSync(command[0]!, command.slice(1), { env: { ...process.env, DISPLAY: desktop.display.name } }).toString()
+const { poll } = expect
+
+test('a panel is just as large as asked, stays above, leaves the screen with what is written in it, and comes back', async () => {
+  const bounds = { x: 900, y: 500, width: 296, height: 72 }
+  const panel = await desktop.open({ kind: 'panel', bounds, focus: false })
+  const place = () => panel.page.call('() => [screenX, screenY, outerWidth, outerHeight, innerWidth, innerHeight]')
+  const whole = [900, 500, 296, 72, 296, 72]
+  await poll(place).toEqual(whole)
+  const listed = () => person('wmctrl', '-lG').trim().split('\n').length
+  const hasKeys = (window: ShellWindow) => window.page.call('() => document.querySelector("input").value')
+  person('xdotool', 'type', 'a')
+  await poll(() => hasKeys(main)).toBe('a')
+  await main.focus()
+  const display = (await personsDisplay({ DISPLAY: desktop.display.name }))!
+  const lines = person('wmctrl', '-lG').trim().split('\n')
+  const id = Number(lines.find((line) => / 296 +72 /.test(line))!.split(' ')[0])
+  expect(await isAbove(display, id)).toBe(true)
+  display.end()
+
+  for (const written of ['b', 'bc']) {
+    await panel.hide()
+    await poll(listed).toBe(1)
+    expect([panel.visible, panel.closed]).toEqual([false, false])
+    await panel.show({ focus: true })
+    await poll(() => panel.focused).toBe(true)
+    person('xdotool', 'type', written.at(-1)!)
+    await poll(() => hasKeys(panel)).toBe(written)
+    expect(await place()).toEqual(whole)
+  }
+
+  await panel.hide()
+  await poll(() => main.focused).toBe(true)
+  await panel.show({ focus: false })
+  await poll(listed).toBe(2)
+  person('xdotool', 'type', 'd')
+  await poll(() => hasKeys(main)).toBe('ad')
+  await panel.destroy()
+})
+
+test('a shortcut works in every program, until it is given back', async () => {
+  const { shortcuts } = desktop.shell
+  let pressed = 0
+  expect(await shortcuts.register('Control+Alt+Space', () => pressed++)).toBe('registered')
+  expect(await shortcuts.register('Nothing', () => {})).toBe('invalid')
+  await main.minimize()
+  await poll(() => main.minimized).toBe(true)
+  person('xdotool', 'key', 'ctrl+alt+space')
+  await poll(() => pressed).toBe(1)
+  shortcuts.unregisterAll()
+  const again = shortcuts.register('Control+Alt+Space', () => (pressed += 10))
+  shortcuts.unregister('Control+Alt+Space')
+  await again
+  person('xdotool', 'key', 'ctrl+alt+space')
+  expect(await shortcuts.register('Control+Alt+K', () => (pressed += 100))).toBe('registered')
+  person('xdotool', 'key', 'ctrl+alt+k')
+  await poll(() => pressed).toBe(101)
+})

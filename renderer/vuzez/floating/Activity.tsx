@@ -1,0 +1,131 @@
+/** The conversations that want attention most. Who waits for a yes or no gets it here, if all that it is about can be read. */
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import type { FloatingApi } from '#core/bridge/hostApi.ts'
+import type { FloatingSnapshot } from '#core/records/floating.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { useArmed } from '#renderer/kit/button/useArmed.ts'
+import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
+import { BAND_ARMING_MS } from '#renderer/transcript/approvals/useApprovalDecision.ts'
+import styles from './floating.module.css'
+
+type Row = FloatingSnapshot['rows'][number]
+type Decide = (row: Row, decision: 'allow' | 'deny') => void
+
+const glyphs = { live: 'running', ready: 'ready', lantern: 'needs-you', danger: 'blocked' }
+
+const steps: Record<string, (at: number, count: number) => number> = {
+  ArrowDown: (at, count) => Math.min(at + 1, count - 1),
+  ArrowUp: (at) => Math.max(at - 1, 0),
+  Home: () => 0,
+  End: (_, count) => count - 1,
+}
+
+export function Activity({ host, rows }: { host: FloatingApi | null; rows: readonly Row[] }): ReactNode {
+  const list = useRef<HTMLUListElement>(null)
+  const [deciding, setDeciding] = useState<string | null>(null)
+  const [problem, setProblem] = useState<string | null>(null)
+
+  const decide: Decide = async ({ id, approvalId }, decision) => {
+    if (!host || !approvalId || deciding) return
+    setDeciding(approvalId)
+    setProblem(null)
+    const { ok, message } = await host
+      .command({ kind: 'approve', id, approvalId, decision })
+      .catch(() => ({ ok: false, message: undefined }))
+    setDeciding(null)
+    if (!ok) setProblem(message?.trim() || translate('work.approval_error'))
+  }
+
+  function move(event: KeyboardEvent) {
+    const step = steps[event.key]
+    const all = [...list.current!.querySelectorAll<HTMLElement>('[data-floating-row]')]
+    const at = all.indexOf(event.target as HTMLElement)
+    if (!step || at < 0) return
+    event.preventDefault()
+    all[step(at, all.length)]!.focus()
+  }
+
+  if (rows.length === 0) {
+    return (
+      <div className={styles.below}>
+        <p className={styles.told}>{translate('floating.quiet')}</p>
+      </div>
+    )
+  }
+  return (
+    <div className={styles.below}>
+      <ul
+        ref={list}
+        className={`${styles.sessions} scroll`}
+        aria-label={translate('floating.activity')}
+        onKeyDown={move}
+      >
+        {rows.map((row) => (
+          <li key={row.id} data-mark={row.mark}>
+            <button
+              type="button"
+              className={styles.errand}
+              data-ring="inside"
+              data-floating-row={row.id}
+              data-mark={row.mark}
+              onClick={() => void host?.command({ kind: 'open', id: row.id }).catch(() => {})}
+            >
+              <span className={styles.mark}>{row.mark && <StateGlyph state={glyphs[row.mark]} size={12} />}</span>
+              <span className="cut" dir="auto">
+                {row.title}
+              </span>
+              <span className={`cut ${styles.state}`}>{row.word}</span>
+            </button>
+            {row.approvalId && row.subject && (
+              <Verdict key={row.approvalId} row={row} isLocked={deciding === row.approvalId} decide={decide} />
+            )}
+          </li>
+        ))}
+      </ul>
+      {problem && (
+        <p className={styles.told} role="status" data-tone="danger" data-floating-error="">
+          {problem}
+        </p>
+      )}
+    </div>
+  )
+}
+
+function Verdict({ row, isLocked, decide }: { row: Row; isLocked: boolean; decide: Decide }) {
+  const isArmed = useArmed(BAND_ARMING_MS)
+  const answer = (decision: 'allow' | 'deny') => () => {
+    if (isArmed) decide(row, decision)
+  }
+  const about = `${row.title}: ${row.subject}`
+  return (
+    <>
+      <code className={styles.subject} dir="ltr">
+        {row.subject}
+      </code>
+      <span className={styles.verdict}>
+        <Button
+          data-size="compact"
+          disabled={isLocked}
+          focusableWhenDisabled
+          aria-description={about}
+          data-floating-allow={row.id}
+          onClick={answer('allow')}
+        >
+          {translate('approval.allow')}
+        </Button>
+        <Button
+          variant="ghost"
+          data-size="compact"
+          disabled={isLocked}
+          focusableWhenDisabled
+          aria-description={about}
+          data-floating-deny={row.id}
+          onClick={answer('deny')}
+        >
+          {translate('approval.deny_short')}
+        </Button>
+      </span>
+    </>
+  )
+}
