@@ -108,7 +108,7 @@ it('ends as failed though the others pass, proves what it can, and tells so in i
   ])
   // Only the conversation itself is listed, and it is what the workers belong to.
   const listed = (await engine.ask<Listed[]>('GET', '/v1/threads/summary?include_archived=true')).body
-  expect(listed.map((one) => one.id)).toEqual([thread])
+  expect(listed.map((one) => [one.id, one.latest_turn_status])).toEqual([[thread, 'failed']])
   const helpers = listed[0]!.helpers!.map(({ title, latest_turn_status: status }) => `${title}: ${status}`)
   expect(helpers.toSorted()).toEqual(['first: completed', 'second: completed', 'third: completed'])
 

@@ -138,7 +138,7 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       const leader = loadThread(sql, thread)
       const unread = leader?.unread || mission.runner === null
       const waiting = { pending_attention_count: waitingIn(sql, thread) }
-      if (leader) saveThread(sql, { ...leader, ...waiting, updated_at: at, unread })
+      if (leader) saveThread(sql, { ...leader, ...waiting, ...endingFor(leader, mission), updated_at: at, unread })
       addEvents(sql, thread, events, at)
     }
     return begun
@@ -226,6 +226,12 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       attempt.error = turn?.error ?? report?.summary ?? unsaid
     }
     return [workerEnded(sql, mission, task, attempt)]
+  }
+
+  /** Lists tell of a conversation how its last turn has ended. Where that was before the mission, the mission counts. */
+  function endingFor(leader: ThreadSummary, { status, origin_turn }: Mission): Partial<ThreadSummary> {
+    const isLast = leader.latest_turn_id === origin_turn && leader.latest_turn_status !== 'in_progress'
+    return isLast && (status === 'failed' || status === 'completed') ? { latest_turn_status: status } : {}
   }
 
   /** Nobody is at work. */

@@ -13,6 +13,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { keepFields, sameItems } from '#renderer/foundation/thread/identity.ts'
 import { inBatches } from '#renderer/review/pulls/findRepositories.ts'
 import { usePullRequests } from '#renderer/review/pulls/state.ts'
+import { endingOf } from '#renderer/sidebar/list/session.ts'
 import { useComputerLabels } from '#renderer/sidebar/list/useSessions.ts'
 import { useCloudEnvironments } from '#renderer/sidebar/slots.ts'
 
@@ -106,7 +107,7 @@ export function useWorkRows(seq: number) {
     }
     return buildWorkerRows({
       ...{ conversations, homeId, index, scratch, repositories, ports, environmentOf },
-      endingOf: ({ id }) => (jobIds.has(id) ? (endings.get(id) ?? null) : undefined),
+      endingOf: (row) => endingOf(row, index.get(row.id), { jobIds, endings }),
       needsAttention: notices.needsAttention,
     })
   }, [

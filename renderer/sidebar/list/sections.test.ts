@@ -19,7 +19,7 @@ function sessionsOf(given: Record<string, Given>) {
   const around = {
     ...{
       marks: createMarks().getState(),
-      jobIds: new Set<string>(),
+      jobIds: new Set(Object.keys(given).filter((id) => given[id]!['watched'])),
       endings: new Map(),
       isEngineGone: false,
       windowFolder: '/own',
@@ -59,6 +59,15 @@ it.each<[string, Record<string, Given>, Partial<Arrangement>, string]>([
     },
     { pinned: new Set(['e']) },
     'Pinned: e | Needs you: d | In progress: c | Failed: b | Idle: a read',
+  ],
+  [
+    'what failed while nobody looked, also where the Vuzez watches and has seen nothing end',
+    {
+      lost: { latest_turn_status: 'failed', unread: true, watched: true },
+      read: { latest_turn_status: 'failed', watched: true },
+    },
+    {},
+    'Failed: lost | Idle: read',
   ],
   ['the open one as seen', { a: { state: 'ready' }, b: { state: 'ready' } }, { activeId: 'a' }, 'Ready: b | Idle: a'],
   ['a lone one without heading, shared ones last', { g: { group: true }, a: {} }, {}, ': a | Groups: g'],

@@ -61,15 +61,16 @@ export interface Surroundings {
 export const isUnderWay = (state: VuzezStateName | undefined): boolean =>
   state === 'running' || state === 'needs_you' || state === 'stopping'
 
-function endingOf(
-  { id, cloudFailure, ended, row }: RosterRow,
+export function endingOf(
+  { id, ended, row }: RosterRow,
   summary: ThreadSummary | undefined,
-  { jobIds, endings }: Surroundings,
+  { jobIds, endings }: Pick<Surroundings, 'jobIds' | 'endings'>,
 ): RowEnding | undefined {
-  if (cloudFailure) return 'blocked'
-  if (jobIds.has(id)) return endings.get(id) ?? null
   // Where this page has seen nothing end, the Engine knows whether the person has read how it did.
-  return summary && !summary.unread && !ended && row.state === 'resting' ? null : undefined
+  const isUnseen = summary !== undefined && !ended && row.state === 'resting'
+  if (jobIds.has(id))
+    return endings.get(id) ?? (isUnseen && summary.unread && summary.status === 'failed' ? 'blocked' : null)
+  return isUnseen && !summary.unread ? null : undefined
 }
 
 function laterOf(text: string | null, time: number | null | undefined): string | null {
@@ -88,7 +89,7 @@ export function describeSession(
   const conversation = followed ?? (summary && !archived ? rowOfUnfollowed(summary) : undefined)
   const local = !conversation?.group && !marks.platformArchived.has(id)
   const listed = archived ? undefined : conversation
-  const ending = listed && endingOf(listed, summary, around)
+  const ending = listed && (listed.cloudFailure ? 'blocked' : endingOf(listed, summary, around))
   const endedFailed = listed?.ended?.failed ?? null
   const state = listed && withSummaryRowState(listed.row, endedFailed, summary, ending)
   // Without an Engine nothing reconnects, and it is for the conversation to say why.
