@@ -228,7 +228,7 @@ it('can’t open what is gone, until git has forgotten it', async () => {
   await page.getByRole('button', { name: 'typed-events Creates typed-events' }).click()
   await expect.element(button('Open')).toBeEnabled()
   await button('Fetch & refresh').click()
-  await expect.element(page.getByText('No way to origin')).toBeVisible()
+  await expect.element(page.getByText('No way to origin').first()).toBeVisible()
 })
 
 it('finds a pull request by its number', async () => {
