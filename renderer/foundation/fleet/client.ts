@@ -1,5 +1,5 @@
 /** Asks the Engine about missions and tells it what to do with them. Nothing here throws, and nothing is tried twice. */
-import type { FleetEvidence, FleetReceipt, FleetRun, FleetWorker } from '#core/engine/fleet.ts'
+import type { FleetEvidence, FleetRun, FleetWorker } from '#core/engine/fleet.ts'
 import type { EngineLines, LineName } from '#core/engine/table.ts'
 import type { Read } from '#core/engine/line.ts'
 import { ask, type EngineHost, type More } from '#renderer/foundation/failure/ask.ts'
@@ -81,16 +81,6 @@ export async function startFleetRun(
 export const stopFleetRun = (api: EngineHost, workspace: Folder, runId: string) =>
   askFleet(api, 'fleet.error.stop', 'POST /v1/fleet/runs/{id}/stop', of(workspace, runId))
 
-export const listFleetWorkers = async (
-  api: EngineHost,
-  workspace: Folder,
-  runId: string,
-): Promise<FleetResult<FleetWorker[]>> =>
-  then(
-    await askFleet(api, 'fleet.error.workers', 'GET /v1/fleet/runs/{id}/workers', of(workspace, runId)),
-    ({ workers }) => workers,
-  )
-
 export type FleetWorkerAction = 'interrupt' | 'stop' | 'restart'
 
 export const fleetWorkerAction = (
@@ -100,16 +90,6 @@ export const fleetWorkerAction = (
   action: FleetWorkerAction,
 ): Promise<FleetResult<FleetWorker>> =>
   askFleet(api, `fleet.error.worker_${action}`, `POST /v1/fleet/workers/{id}/${action}`, of(workspace, workerId))
-
-export const listFleetReceipts = async (
-  api: EngineHost,
-  workspace: Folder,
-  runId: string,
-): Promise<FleetResult<FleetReceipt[]>> =>
-  then(
-    await askFleet(api, 'fleet.error.receipts', 'GET /v1/fleet/runs/{id}/receipts', of(workspace, runId)),
-    ({ receipts }) => receipts,
-  )
 
 export const readFleetEvidence = (
   api: EngineHost,

@@ -1,9 +1,8 @@
-/** What agents write from one conversation to another: reading it, and writing in their place. */
+/** What agents write from one conversation to another. */
 import type { AgentMailEnvelope, NewMail } from '#core/engine/agentMail.ts'
-import { record, wordsOrNull } from '#core/records/open.ts'
+import { read, record, wordsOrNull } from '#core/records/open.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { read } from '#core/records/open.ts'
 import { askFleet, explainFailure, type FleetResult, refuse, then } from './client.ts'
 import {
   isMailMessageId,
@@ -15,16 +14,6 @@ import {
 } from './mailText.ts'
 
 type Folder = string | null
-
-export const listAgentMail = (
-  api: EngineHost,
-  workspace: Folder,
-  threadId: string,
-): Promise<FleetResult<AgentMailEnvelope[]>> =>
-  askFleet(api, 'fleet.error.mail', 'GET /v1/threads/{id}/agent-mail', {
-    params: { id: threadId },
-    expectedWorkspace: workspace,
-  })
 
 const Address = record(() => ({ task_id: wordsOrNull, session_id: wordsOrNull }))
 const Thread = record(() => ({ thread: Address }))

@@ -11,6 +11,7 @@ import { threadView } from '#renderer/foundation/thread/view.ts'
 import { one, showPanel, tab } from '#renderer/panes/panel/testing/panel.tsx'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
 import { pendingReveal } from '#renderer/shell/stores/reveal.ts'
+import { AgentRollups } from '#renderer/transcript/agents/AgentRollups.tsx'
 import { groupApprovalActivity } from './approvals/activity.ts'
 import { changesTotals } from './sections/ChangesSection.tsx'
 import { gitSummaryText } from './sections/GitSection.tsx'
@@ -21,6 +22,7 @@ fill(ConversationSlot, () => (
     <button type="button" data-show-panel="">
       Show panel
     </button>
+    <AgentRollups />
   </main>
 ))
 
@@ -48,6 +50,24 @@ describe('the overview', () => {
     await expect.poll(sections).toEqual(['approvals', 'environment'])
     await page.getByRole('button', { name: /git push/ }).click()
     expect(pendingReveal(id)?.approvalId).toBe('a')
+  })
+
+  it('has the agents below their mission, who stand above the conversation while it is away', async () => {
+    const { start, say } = await showPanel()
+    start()
+    const spawn = (agent_id: string, more: object) =>
+      say('agent.spawned', { agent_id, run_id: agent_id, title: agent_id, worker_status: 'running', ...more })
+    spawn('kites', { run_id: 'mission_1' })
+    for (const name of ['red', 'green', 'blue']) spawn(name, { parent_run_id: 'mission_1' })
+    say('agent.completed', { agent_id: 'green', worker_status: 'failed' })
+    await expect.poll(() => section('attention')?.textContent).toContain('greenFailed')
+    await expect.poll(() => section('agents')?.textContent).toMatch(/^Agents2.*kites2Running 2red.*blue/)
+    const above = () => one('[data-vuzez-rollups]')?.textContent
+    expect(above()).toBeUndefined()
+    await page.getByRole('button', { name: 'Hide side panel' }).click()
+    await expect.poll(above).toMatch(/^kites3 in all · 2 running.*red.*green.*blue/)
+    await page.getByRole('button', { name: /red/ }).click()
+    await expect.element(page.getByRole('dialog', { name: 'Agent · red' })).toBeVisible()
   })
 
   it('keeps to what the person has folded', async () => {
@@ -83,8 +103,9 @@ describe('the overview', () => {
     await stop.click()
     await expect.element(page.getByText(/Couldn’t confirm that it stopped/).first()).toBeVisible()
     killed.job = job('a', 'Killed')
-    listed.jobs = [killed.job, lookUp]
     await stop.click()
+    // Not before: the list is read again at any time, and its row would be gone.
+    listed.jobs = [killed.job, lookUp]
     await expect.poll(() => section('background')).toBeNull()
     expect(one('[data-pane-live]')).toBeNull()
   })
