@@ -39,8 +39,9 @@ test('who needs the person, and the crew, come from below, are flung away, close
   async function tap(selector: string) {
     // Only where it stays: what is on its way would be missed.
     await page.locator(selector).first().click({ trial: true })
-    await finger('touchStart', ...(await middle(selector)))
-    await finger('touchEnd')
+    const spot = await middle(selector)
+    // Both at once: on a busy machine the finger would else stay for so long that it means something else.
+    await Promise.all([finger('touchStart', ...spot), finger('touchEnd')])
   }
 
   const row = '[data-vuzez-target="list"]'
