@@ -46,6 +46,7 @@ it('gathers profiles from where a person has them, those of the folder only once
   expect((await list()).all.length).toBeGreaterThan(2)
   put('project/.ridavuz/agents/scribe.toml', 'model = "small"\n[instructions]\ntext = "Write."')
   put('project/.ridavuz/agents/broken.toml', 'a = = b')
+  put('project/.ridavuz/agents/twin.toml', 'id = "scribe"')
   put('.ridavuz/agents/mine.toml', 'id = "scribe"')
   put('.ridavuz/agents/other.toml', 'persona = "Old."')
   put('plugin/agents/noter.toml', '')
@@ -58,7 +59,8 @@ it('gathers profiles from where a person has them, those of the folder only once
   await at.workspaces.trust.set(at.folder, true)
   expect(await list()).toMatchObject({
     own: ['project scribe', 'personal other', 'plugin noter', 'claude judge'],
-    error: '.ridavuz/agents/broken.toml: line 1 isn’t TOML.',
+    error:
+      '.ridavuz/agents/broken.toml: line 1 isn’t TOML.\n.ridavuz/agents/twin.toml: there is another one called “scribe”.',
   })
   expect(await profiles.find('scribe')).toMatchObject({ instructions: 'Write.', model: 'small' })
   expect(await profiles.find('judge')).toMatchObject({ instructions: 'Judge.', description: 'Judges: all' })

@@ -111,6 +111,7 @@ export function createProfiles({ workspaces, environment, plugins, workspace }: 
           const read = await readProfile(content, format)
           const id = isProfileId(read.id) ? read.id : name.slice(0, -format.length - 1)
           if (!isProfileId(id)) throw new Error('its name has to be made of small letters, digits, _ and -.')
+          if (profiles.some((one) => one.id === id)) throw new Error(`there is another one called “${id}”.`)
           profiles.push({ ...read, id, origin, file: { inside, path } })
         } catch (error) {
           problems.push(`${path}: ${(error as Error).message}`)

@@ -73,11 +73,6 @@ export function ProfileSheet({ profile, onClose }: ProfileSheetProps): ReactNode
     setStage('reading')
   }
 
-  const back = (
-    <Button disabled={isBusy} onClick={() => setStage('writing')}>
-      {translate('customize.profile.keep_editing')}
-    </Button>
-  )
   const footers: Record<Stage, ReactNode> = {
     reading: document?.writable && (
       <Button disabled={isBusy} onClick={write}>
@@ -96,7 +91,9 @@ export function ProfileSheet({ profile, onClose }: ProfileSheetProps): ReactNode
     ),
     reviewing: (
       <>
-        {back}
+        <Button disabled={isBusy} onClick={() => setStage('writing')}>
+          {translate('customize.profile.keep_editing')}
+        </Button>
         <Button variant="primary" loading={isBusy} disabled={!canSave} onClick={() => void keep()}>
           {translate('your_vuzez.name.save')}
         </Button>

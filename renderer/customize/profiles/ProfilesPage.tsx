@@ -38,7 +38,8 @@ function Profiles() {
   const [over, setOver] = useState<Over | null>(null)
   const [begin] = useState(latest)
   const list = useAgentProfiles(version)
-  const taken = new Set(list.state === 'ready' ? list.profiles.map(({ id }) => id.toLowerCase()) : [])
+  const profiles = list.state === 'ready' ? list.profiles : []
+  const taken = new Set(profiles.map(({ id }) => id.toLowerCase()))
   const reload = () => setVersion((last) => last + 1)
 
   function show(next: Over | null) {
@@ -88,7 +89,14 @@ function Profiles() {
       />
       <ExternalAgentsSection />
 
-      {shown && <ProfileSheet key={shown.id} profile={shown} onClose={() => setShown(null)} />}
+      {shown && (
+        <ProfileSheet
+          key={shown.id}
+          // What was saved may have given it another name.
+          profile={profiles.find(({ id }) => id === shown.id) ?? shown}
+          onClose={() => setShown(null)}
+        />
+      )}
       {over?.kind === 'create' && (
         <CreateProfileDialog
           key={over.draft.id}
