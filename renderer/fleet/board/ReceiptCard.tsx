@@ -57,10 +57,10 @@ export function ReceiptCard({ receipt, name, ways, isLatest }: ReceiptCardProps)
   const model = route && inLine(route.provider_id, route.wire_model_id, route.protocol, route.reasoning_effort)
   return (
     <li className={styles.receipt} data-fleet-receipt={task} data-receipt-result={result}>
-      <BoardStatusMark state={receiptStateMark(result)} word={resultWord(result)} />
+      <BoardStatusMark state={receiptStateMark(result)} word={resultWord(receipt)} />
       <h4 className="cut" dir="auto">
         {name}
-        <small>{resultWord(result)}</small>
+        <small>{resultWord(receipt)}</small>
       </h4>
       <time>{formatEventTime(receipt.completed_at)}</time>
       {summary && <p dir="auto">{summary}</p>}

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { type ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createFleetWorld, run, showBoard, worker } from '#renderer/fleet/testing/missions.tsx'
 import { needOf } from './need.ts'
+import { resultWord } from './words.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)
@@ -22,6 +23,15 @@ test.each([
     { text: 'blocked: no wind', questionId: null, approvalId: null },
   ],
 ])('%j says that a worker needs %j', (alert_state, need) => expect(needOf({ alert_state })).toEqual(need))
+
+test.each([
+  ['pass', false, 'Passed'],
+  ['fail', true, 'Failed'],
+  ['skip', false, 'Not checked'],
+  ['skip', true, 'Stopped'],
+])('%s reads as what has become of the task', (result, retry_eligible, word) =>
+  expect(resultWord({ result, retry_eligible })).toBe(word),
+)
 
 test('a worker can be interrupted, stopped and restarted as far as that makes sense', async () => {
   const engine = createFleetWorld()

@@ -1,4 +1,5 @@
 /** How missions, workers and receipts are called, and by which mark one knows them. */
+import type { FleetReceipt } from '#core/engine/fleet.ts'
 import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
 
 /** "resting" is a quiet ring: nothing happens there. */
@@ -29,8 +30,15 @@ export const knownWordOr = (key: string, otherwise: string): string =>
 export const runWord = (status: string): string => knownWordOr(`fleet.run.${status}`, status)
 export const workerWord = (status: string): string =>
   knownWordOr(`fleet.worker.${status}`, knownWordOr(`fleet.run.${status}`, status))
-export const resultWord = (result: string): string =>
-  result === 'fail' ? translate('fleet.run.failed') : knownWordOr(`fleet.result.${result}`, result)
+
+/** "skip" is the result of an attempt that nothing has checked, whether its task is done or not. */
+export function resultWord({
+  result,
+  retry_eligible: isOpen,
+}: Pick<FleetReceipt, 'result' | 'retry_eligible'>): string {
+  if (result === 'skip') return translate(isOpen ? 'fleet.run.cancelled' : 'recovery.unchecked')
+  return result === 'fail' ? translate('fleet.run.failed') : knownWordOr(`fleet.result.${result}`, result)
+}
 
 /** The parts that there are, in one line. */
 export const inLine = (...parts: (string | number | null | undefined | false)[]): string =>

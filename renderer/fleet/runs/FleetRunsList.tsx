@@ -125,10 +125,7 @@ function WorkerRow({ worker, receipt, name }: Member & { name: string | undefine
   const { worker_id: id, status, external_agent: agent, external_agent_transport: transport } = worker
   const at = Date.parse(receipt?.completed_at ?? '')
   const result = receipt
-    ? inLine(
-        translate('work.fleet_receipt', { result: resultWord(receipt.result) }),
-        !Number.isNaN(at) && formatClockTime(at),
-      )
+    ? inLine(translate('work.fleet_receipt', { result: resultWord(receipt) }), !Number.isNaN(at) && formatClockTime(at))
     : translate('work.fleet_no_receipt')
   const error = worker.last_error?.trim()
   return (
