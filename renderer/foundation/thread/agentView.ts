@@ -230,8 +230,19 @@ function setupLogOf(completed: AgentCompletion | null): AgentView['setupLog'] {
 export const countAgents = (agents: readonly AgentView[], isSo: (state: AgentState) => boolean): number =>
   agents.reduce((count, { runId, state }) => count + (isSo(state) && !isMissionId(runId) ? 1 : 0), 0)
 
+/** Without those who have failed at a part of a mission that somebody has begun again since, under the same name. */
+export const withoutFormerTries = (agents: readonly AgentView[]): readonly AgentView[] =>
+  agents.filter((agent) => {
+    const { parentRunId, title, state, endedAt } = agent
+    if (!isMissionId(parentRunId) || state === 'ready' || endedAt === null) return true
+    const isNext = (one: AgentView) =>
+      one !== agent && one.parentRunId === parentRunId && one.title === title && (one.startedAt ?? 0) >= endedAt
+    return !agents.some(isNext)
+  })
+
 /** Those who do the work, each with the name of its mission. */
-export function agentsAtWork(agents: readonly AgentView[]): (AgentView & { initiative: string | null })[] {
+export function agentsAtWork(all: readonly AgentView[]): (AgentView & { initiative: string | null })[] {
+  const agents = withoutFormerTries(all)
   const missions = new Map(agents.filter(({ runId }) => isMissionId(runId)).map(({ runId, title }) => [runId, title]))
   return agents
     .filter(({ runId }) => !missions.has(runId))

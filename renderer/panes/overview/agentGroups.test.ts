@@ -28,6 +28,15 @@ test('a mission’s workers stand below its name, and only those who are at work
   expect(shown.count).toBe(2)
 })
 
+test('who failed no longer needs anybody once their part is begun again', () => {
+  const tries = agentsOf('mission_1 -', 'one mission_1 failed', 'two mission_1 failed')
+  const [mission, one, two] = tries.map((agent, at) => ({ ...agent, startedAt: at, endedAt: at && 5 + at }))
+  const again = { ...one!, key: 'again', state: 'running' as const, startedAt: 9, endedAt: null }
+  const shown = groupOverviewAgents([mission!, one!, two!, again], now, { hasWorkspaceChanges: false, expanded: none })
+  expect(shown.blocked.map(({ title }) => title)).toEqual(['two'])
+  expect(shown.count).toBe(1)
+})
+
 test('agents that name each other as who has started them are shown once', () => {
   const agents = agentsOf('a b', 'b a', 'c a')
   const [root, ...others] = linkedAgentTree(agents, now)

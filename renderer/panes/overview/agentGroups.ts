@@ -1,5 +1,5 @@
 /** The agents of a conversation, sorted by what the person has to do about them. */
-import { agentsAtWork } from '#renderer/foundation/thread/agentView.ts'
+import { agentsAtWork, withoutFormerTries } from '#renderer/foundation/thread/agentView.ts'
 import type { AgentState, AgentView } from '#renderer/foundation/thread/types.ts'
 import { type AgentBucketGroup, bucketAgentsByInitiative } from '#renderer/transcript/agents/buckets.ts'
 import { agentDetail } from '#renderer/transcript/agents/agentDetail.ts'
@@ -57,10 +57,11 @@ export interface OverviewAgents {
 const stuck: readonly AgentState[] = ['needs_you', 'blocked', 'unconfirmed']
 
 export function groupOverviewAgents(
-  all: readonly AgentView[],
+  agents: readonly AgentView[],
   now: number,
   { hasWorkspaceChanges, expanded }: { hasWorkspaceChanges: boolean; expanded: ReadonlySet<string> },
 ): OverviewAgents {
+  const all = withoutFormerTries(agents)
   const forFolder = hasWorkspaceChanges ? answersForFolder(all)?.key : undefined
   const blocked = all.filter(({ state }) => stuck.includes(state))
   const ready = all.filter(
