@@ -170,6 +170,7 @@ function PreviewCard({ payload, verified, isKnown, onKnown }: PreviewCardProps) 
           />
         </>
       )}
+      <p className={styles.hint}>{translate('vuzez.template.redaction_clean')}</p>
     </section>
   )
 }
