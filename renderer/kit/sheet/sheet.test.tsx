@@ -47,13 +47,15 @@ const mouse: Press = (type, x, y) => {
   })
 }
 
-/** From one height of the window to another. */
+/** From one height of the window to another, where it rests for so long that it flings nothing, however busy the machine. */
 async function pull(press: Press, from: number, to: number) {
   await press('down', 300, from)
   for (let step = 1; step <= 10; step++) {
     await press('move', 300, from + ((to - from) * step) / 10)
     await frame()
   }
+  const end = performance.now() + 60
+  while (performance.now() < end) await frame()
   await press('up', 300, to)
 }
 
