@@ -1,19 +1,12 @@
 /** All that is worked on: where it runs, and what it needs from the person. */
 import { type ReactNode, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { approvalSessionFor } from '#renderer/foundation/fleet/work.ts'
-import { HOST_CAN, isPlaceAvailable } from '#renderer/foundation/page/host.ts'
-import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { answerableApprovals } from '#renderer/foundation/state/conversations/approvals.ts'
-import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
-import { ForkIcon, PlusIcon, RefreshIcon } from '#renderer/kit/icons/icons.ts'
-import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
-import { pullRequests } from '#renderer/review/pulls/load.ts'
-import { openPlace } from '#renderer/shell/stores/place.ts'
+import { PlaceSkeleton } from '#renderer/places/frame/PlaceSkeleton.tsx'
 import { useRowFocus } from '#renderer/sidebar/list/useRowFocus.ts'
-import { openNewWorkspaceDialog } from '#renderer/sidebar/workspace/dialogs.ts'
 import { accountRowsNotHere } from './account.ts'
 import { AccountWorkSection } from './AccountWorkSection.tsx'
 import type { RowActions } from './Answers.tsx'
@@ -21,16 +14,17 @@ import { buildBoard, countNeeds, everything, type Looking } from './board.ts'
 import { CatchUp } from './CatchUp.tsx'
 import { buildCatchUp } from './catchUp.ts'
 import { FleetCoordinatorSection } from './coordinator/FleetCoordinatorSection.tsx'
-import { useWorkPreferences, type WorkPreferences } from './preferences.ts'
+import { useWorkPreferences } from './preferences.ts'
 import { useAccountWork } from './useAccountWork.ts'
 import { useAnswers } from './useAnswers.ts'
-import { useWork, type Work } from './useWork.ts'
+import { useWork } from './useWork.ts'
 import { useWorkKeys } from './useWorkKeys.ts'
 import { useKeptList } from './useWorkRows.ts'
 import styles from './work.module.css'
 import { WorkBoard } from './WorkBoard.tsx'
 import { WorkBoardRow } from './WorkBoardRow.tsx'
 import { WorkFilters } from './WorkFilters.tsx'
+import { useStart, WorkHead } from './WorkHead.tsx'
 
 const none: readonly never[] = []
 
@@ -133,7 +127,7 @@ export function WorkPlace(): ReactNode {
   const needs = countNeeds(rows, approvals, account)
   return (
     <div className={styles.work}>
-      <Head
+      <WorkHead
         {...{ work, preferences }}
         catchingUp={board.hasWork ? caughtUp !== null : null}
         onCatchUp={() => catchUp(caughtUp === null ? Date.now() : null)}
@@ -183,11 +177,7 @@ export function WorkPlace(): ReactNode {
             )}
           />
         ) : (
-          board.account.length === 0 && (
-            <p role="status" className={styles.nothing}>
-              {translate(board.hasWork ? 'sessions.no_matches' : 'work.empty')}
-            </p>
-          )
+          board.account.length === 0 && <Nothing isSiftedOut={board.hasWork} />
         )}
         {ofAccount.kind !== 'signed_out' && (
           <AccountWorkSection
@@ -206,86 +196,13 @@ export function WorkPlace(): ReactNode {
   )
 }
 
-interface HeadProps {
-  work: Work
-  preferences: WorkPreferences
-  /** Null where there is nothing to catch up with. */
-  catchingUp: boolean | null
-  onCatchUp(): void
-  onRefresh(): void
-}
-
-function Head({ work, preferences, catchingUp, onCatchUp, onRefresh }: HeadProps) {
-  const { failures, notices, index, reload } = work
-  const api = useHost(({ api }) => api)
-  const folder = useHost(({ state }) => chosenFolder(state))
-  const scratchFolder = useHost(({ state }) => state.scratchFolder ?? null)
-  const hasPulls = isPlaceAvailable('pulls')
-
-  function refresh() {
-    onRefresh()
-    void reload()
-    const threads = [...index.values()]
-    if (hasPulls) void pullRequests.load({ api, scratchFolder, folder, threads, folders: [], force: true })
-  }
+/** Where the Engine hasn't told yet what it has, nobody knows that there is nothing. */
+function Nothing({ isSiftedOut }: { isSiftedOut: boolean }) {
+  const isKnown = useApp(({ localRead }) => localRead)
+  if (!isKnown && !isSiftedOut) return <PlaceSkeleton />
   return (
-    <PlaceActions>
-      {failures.length > 0 && (
-        <Button variant="ghost" onClick={() => notices.dismiss(failures)}>
-          {translate('sessions.clear_failure_notices')}
-        </Button>
-      )}
-      <Button
-        variant="ghost"
-        aria-pressed={preferences.coordinates}
-        data-work-coordinator-toggle=""
-        className={styles.toggle}
-        onClick={preferences.toggleCoordinator}
-      >
-        {translate('customize.fleets')}
-      </Button>
-      {catchingUp !== null && (
-        <Button variant="ghost" aria-expanded={catchingUp} className={styles.toggle} onClick={onCatchUp}>
-          {translate(catchingUp ? 'work.catch_up_hide' : 'work.catch_up')}
-        </Button>
-      )}
-      {hasPulls && (
-        <Button variant="ghost" onClick={() => openPlace({ kind: 'pulls' })}>
-          {translate('pulls.title')}
-        </Button>
-      )}
-      <NewWork preferences={preferences} />
-      <IconButton label={translate('pulls.refresh')} icon={<RefreshIcon />} onClick={refresh} />
-    </PlaceActions>
-  )
-}
-
-/** Begins a session in the folder, or in a copy of it where that can be made and the person wants it. Null without a folder. */
-function useStart({ isolates }: WorkPreferences) {
-  const folder = useHost(({ state }) => chosenFolder(state))
-  const createIn = useApp(({ createIn }) => createIn)
-  const canIsolate = useApp(({ workspace }) => Boolean(workspace?.repo || workspace?.branch))
-  const start = () => (canIsolate && isolates ? openNewWorkspaceDialog() : void createIn(folder!))
-  return { canIsolate, start: HOST_CAN.thisComputer && folder !== null ? start : null }
-}
-
-function NewWork({ preferences }: { preferences: WorkPreferences }) {
-  const { start, canIsolate } = useStart(preferences)
-  const isolates = canIsolate && preferences.isolates
-  if (!start) return null
-  return (
-    <span className={styles.duo}>
-      {canIsolate && (
-        <IconButton
-          label={translate('work.worktree_isolation')}
-          icon={<ForkIcon />}
-          aria-pressed={isolates}
-          onClick={preferences.toggleIsolation}
-        />
-      )}
-      <Button icon={isolates ? undefined : <PlusIcon />} onClick={start}>
-        {translate(isolates ? 'workspace.new' : 'work.start_session')}
-      </Button>
-    </span>
+    <p role="status" className={styles.nothing}>
+      {translate(isSiftedOut ? 'sessions.no_matches' : 'work.empty')}
+    </p>
   )
 }

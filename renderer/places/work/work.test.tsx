@@ -2,6 +2,7 @@ import { beforeEach, expect, it, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
 import { PlacesSlot } from '#renderer/shell/slots.ts'
@@ -54,7 +55,7 @@ async function show(answers: Record<string, () => RequestResult | Promise<Reques
   const shown = showInWindow(<PlacesSlot />, { world })
   openPlace({ kind: 'work' })
   await expect.element(page.getByRole('heading', { name: 'Activity' })).toHaveFocus()
-  await expect.element(page.getByRole('button', { name: /cedar/ })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: /cedar/ }).last()).toBeVisible()
   return { ...shown, asked: (text: string) => world.fake.asked(text).length }
 }
 
@@ -112,7 +113,7 @@ it('is gone through by single keys, but not while a menu is open or somebody wri
 })
 
 it('asks nothing while nobody is at work, and again and again while somebody is', async () => {
-  const lists = ['GET /v1/agent-runs', 'GET /v1/approvals', 'GET /v1/fleet/runs', 'GET /v1/threads/summary']
+  writePref('work-coordinator', 'true')
   let runs: object[] = []
   vi.useFakeTimers({
     toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'],
@@ -124,18 +125,18 @@ it('asks nothing while nobody is at work, and again and again while somebody is'
     'GET /v1/fleet/runs': () => ok({ runs: [] }),
     'GET /v1/agent-runs': () => ok({ runs }),
   })
-  const count = () => lists.map(asked)
-  await expect.poll(() => Math.min(...count())).toBeGreaterThan(0)
+  await expect.element(page.getByRole('heading', { name: 'Shared context' })).toBeVisible()
   await world.settle()
   await vi.advanceTimersByTimeAsync(10_000)
-  const atRest = count()
+  const atRest = world.fake.sent.length
+  const runsRead = asked('GET /v1/agent-runs')
   await vi.advanceTimersByTimeAsync(600_000)
-  expect(count()).toEqual(atRest)
+  expect(world.fake.sent.slice(atRest).map(({ path }) => path)).toEqual([])
 
   runs = [{ spec: { worker_id: 'w', session_name: 'Lost chunks' }, status: 'running' }]
   world.tell('ash', 'turn.started', { turn: { id: 'turn', thread_id: 'ash', status: 'in_progress' } })
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(asked('GET /v1/agent-runs')).toBeGreaterThan(atRest[0]! + 5)
+  expect(asked('GET /v1/agent-runs')).toBeGreaterThan(runsRead + 5)
   await expect.element(page.getByRole('button', { name: /Lost chunks/ })).toBeVisible()
 
   // An Engine that is away takes nothing off the page.
