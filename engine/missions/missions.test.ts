@@ -196,6 +196,19 @@ it('leaves open what the person interrupts, and goes on with it when they say so
   await start(engine, id)
   await missionIs(engine, id, 'completed')
   expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['completed', 'interrupted', 'completed'])
+
+  // What nobody needs to answer any more isn't asked any more.
+  const [last] = await workers(engine, id)
+  await engine.ask('POST', `/v1/fleet/workers/${last!.worker_id}/restart`)
+  await engine.kill()
+  const next = await engines.start()
+  const asked = async () => {
+    const { pending_user_inputs: open, thread: now } = await next.snapshot(thread)
+    return [open.length, (now as ThreadSummary).pending_attention_count]
+  }
+  expect(await asked()).toEqual([1, 1])
+  await next.ask('POST', `/v1/fleet/runs/${id}/stop`)
+  expect(await asked()).toEqual([0, 0])
 })
 
 it('keeps workers to their part and away from git, whatever the conversation may do', async () => {

@@ -132,7 +132,7 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       begun.push({ thread: next.thread!, go })
     }
     if (!mission.tasks.some(isAtWork)) events.push(rest(mission, at))
-    if (wasCut) events.push(...askWhetherItGoesOn(sql, mission, at))
+    events.push(...(wasCut ? askWhetherItGoesOn(sql, mission, at) : takeBackQuestion(sql, mission, at)))
     saveMission(sql, { ...mission, updated_at: at })
     if (events.length) {
       const leader = loadThread(sql, thread)
@@ -254,16 +254,16 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     return [event]
   }
 
-  /** Nobody needs to answer any more whether it goes on. */
-  function takeBackQuestion(sql: Writing, mission: Mission, at: string) {
-    const asked = mission.question === undefined ? null : loadAsk(sql, mission.question)
-    if (asked && !asked.answer) addEvents(sql, asked.thread, cancelAsks(sql, [asked], at), at)
+  /** Once it goes on, or is over, nobody needs to answer that any more. */
+  function takeBackQuestion(sql: Writing, mission: Mission, at: string): NewEvent[] {
+    if (mission.question === undefined || mission.status === 'paused') return []
+    const asked = loadAsk(sql, mission.question)
     mission.question = undefined
+    return asked && !asked.answer ? cancelAsks(sql, [asked], at) : []
   }
 
   /** Its card stands in a conversation. Where there is none it begins one, with what the mission is for. */
   function wake(sql: Writing, mission: Mission, at: string) {
-    takeBackQuestion(sql, mission, at)
     const isNew = mission.status !== 'paused'
     if (mission.thread === null) {
       const thread = newThread({ title: mission.name, workspace: mission.folder, origin: { kind: 'user' } }, at)
@@ -309,7 +309,6 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
   const stop = (id: string) =>
     change(id, (sql, mission, at) => {
       const stopped = mission.tasks.filter((task) => giveUp(sql, task, at)).length
-      takeBackQuestion(sql, mission, at)
       if (mission.thread === null || mission.status === 'pending') {
         Object.assign(mission, { status: 'cancelled', completed_at: at, updated_at: at })
       } else if (mission.status === 'paused') {
