@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { isAbove } from '#core/x11/windows.ts'
+import { readProperty } from '#core/x11/windows.ts'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
@@ -26,15 +26,20 @@ test('a panel is just as large as asked, stays above, leaves the screen with wha
   const whole = [900, 500, 296, 72, 296, 72]
   await poll(place).toEqual(whole)
   const listed = () => person('wmctrl', '-lG').trim().split('\n').length
-  const hasKeys = (window: ShellWindow) => window.page.call('() => document.querySelector("input").value')
+  const text = (window: ShellWindow) => window.page.call('() => document.querySelector("input").value')
+  await main.page.call('() => { document.querySelector("input").value = "" }')
   person('xdotool', 'type', 'a')
-  await poll(() => hasKeys(main)).toBe('a')
+  await poll(() => text(main)).toBe('a')
   await main.focus()
   const display = (await personsDisplay({ DISPLAY: desktop.display.name }))!
   const lines = person('wmctrl', '-lG').trim().split('\n')
   const id = Number(lines.find((line) => / 296 +72 /.test(line))!.split(' ')[0])
-  expect(await isAbove(display, id)).toBe(true)
-  display.end()
+  const above = await display.atom('_NET_WM_STATE_ABOVE')
+  const isAbove = async () => {
+    const states = await readProperty(display, id, '_NET_WM_STATE')
+    return states !== null && [...new Uint32Array(states.value.slice().buffer)].includes(above)
+  }
+  await poll(isAbove).toBe(true)
 
   for (const written of ['b', 'bc']) {
     await panel.hide()
@@ -43,16 +48,18 @@ test('a panel is just as large as asked, stays above, leaves the screen with wha
     await panel.show({ focus: true })
     await poll(() => panel.focused).toBe(true)
     person('xdotool', 'type', written.at(-1)!)
-    await poll(() => hasKeys(panel)).toBe(written)
+    await poll(() => text(panel)).toBe(written)
+    await poll(isAbove).toBe(true)
     expect(await place()).toEqual(whole)
   }
+  display.end()
 
   await panel.hide()
   await poll(() => main.focused).toBe(true)
   await panel.show({ focus: false })
   await poll(listed).toBe(2)
   person('xdotool', 'type', 'd')
-  await poll(() => hasKeys(main)).toBe('ad')
+  await poll(() => text(main)).toBe('ad')
   await panel.destroy()
 })
 

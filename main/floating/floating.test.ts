@@ -401,7 +401,7 @@ describe('what the person does there', () => {
 
   test.each<[FloatingCommand, forward: boolean]>([
     [{ kind: 'open', id: 'x' }, true],
-    [{ kind: 'approve', id: 'x', approvalId: 'a', decision: 'deny' }, true],
+    [{ kind: 'approve', id: 'x', approvalId: 'a', decision: 'deny' }, false],
     [{ kind: 'ask', text: 'Why?', folder: '/project', images: [image] }, false],
   ])('%j is carried out by the main window', async (command, forward) => {
     const world = createWorld()

@@ -61,11 +61,12 @@ export function createFollowed({ clock, uuid, windowContexts, show, logError }: 
       if (next) follow(next)
     },
 
-    /** Has the followed window do what the person wants. Only a question doesn't bring it forward. */
+    /** Has the followed window do what the person wants. It comes forward only where there is something to see. */
     runFloatingCommand(command: FloatingCommand): Promise<FloatingReply> {
       const to = followed()
       if (!to) return Promise.resolve({ ok: false })
-      if (command.kind !== 'ask') comeForward(to.window).catch((error) => logError('floating window', error))
+      const isSilent = command.kind === 'ask' || command.kind === 'approve'
+      if (!isSilent) comeForward(to.window).catch((error) => logError('floating window', error))
       return new Promise((done) => {
         const nonce = uuid()
         const finish = (reply: FloatingReply) => {

@@ -1,45 +1,17 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page, Worker } from 'playwright'
+import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Automation } from '#core/engine/automations.ts'
 import { createMovableTime } from '#engine/testing/time.ts'
 import { engineAfterLines } from '../helpers/engine.ts'
 import { startForTest, placeForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
+import { hearNotices } from '../helpers/notices.ts'
 import { windowOf } from '../helpers/window.ts'
 import { choose } from './steps.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-
-type Told = { id: string; text: string; isOpen: boolean }
-
-declare const chrome: {
-  notifications: {
-    create(id: string, shown: { title: string; message: string }): Promise<string>
-    clear(id: string): Promise<boolean>
-    onClicked: { dispatch(id: string): void }
-  }
-}
-
-/** What the browser is asked to tell the person from now on. */
-async function listen(worker: Worker) {
-  await worker.evaluate(() => {
-    const { notifications } = chrome
-    const [create, clear] = [notifications.create.bind(notifications), notifications.clear.bind(notifications)]
-    const told: Told[] = []
-    Object.assign(globalThis, { told })
-    notifications.create = (id, shown) => {
-      told.push({ id, text: `${shown.title}: ${shown.message}`, isOpen: true })
-      return create(id, shown)
-    }
-    notifications.clear = (id) => {
-      for (const one of told) if (one.id === id) one.isOpen = false
-      return clear(id)
-    }
-  })
-  return () => worker.evaluate(() => (globalThis as unknown as { told: Told[] }).told)
-}
 
 async function minimize(page: Page) {
   const browser = await page.context().newCDPSession(page)
@@ -59,7 +31,7 @@ test('two windows on two folders tell each need once, and take it back when it i
   await pointer.press(there.sidebar.getByRole('button', { name: 'Choose folder' }))
   await pointer.chooseFolder(await application.dialog('chooser'), 'other')
   await there.session('list').waitFor()
-  const told = await listen(application.context.serviceWorkers()[0]!)
+  const { told, click } = await hearNotices(application)
   await Promise.all([minimize(here.page), minimize(there.page)])
 
   const engine = await application.engine()
@@ -74,7 +46,7 @@ test('two windows on two folders tell each need once, and take it back when it i
   await expect.poll(told).toMatchObject([{ ...need, isOpen: false }, done])
 
   const { id } = (await told())[1]!
-  await application.context.serviceWorkers()[0]!.evaluate((id) => chrome.notifications.onClicked.dispatch(id), id)
+  await click(id)
   await expect.poll(() => here.title.allTextContents()).toEqual(['list'])
   expect(await there.title.allTextContents()).toEqual([])
   expect(await application.quit()).toBe(0)
@@ -102,7 +74,7 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
       ...{ name, prompt, rrule: `FREQ=HOURLY;INTERVAL=${hours}`, cwds: [place.folder] },
       ...{ allow_shell: false, trust_mode: false, auto_approve: false },
     })
-  const told = await listen(application.context.serviceWorkers()[0]!)
+  const { told, click } = await hearNotices(application)
   const { next_run_at } = await make('Brief', 'Say what changed.', 12)
   await choose(window.page, 'Control+K', 'automations', 'Open automations')
   await window.page.locator('[data-routine]').waitFor()
@@ -116,7 +88,7 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
     .toContain('Diary: Needs you · approve a file change')
 
   const { id } = (await told()).find(({ text }) => text.startsWith('Diary'))!
-  await application.context.serviceWorkers()[0]!.evaluate((id) => chrome.notifications.onClicked.dispatch(id), id)
+  await click(id)
   await expect.poll(() => window.title.allTextContents()).toEqual(['Diary'])
   await window.button('Allow once').click()
   await window.answered()

@@ -8,8 +8,8 @@ import { until } from '../helpers/processes.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 
 /** The application on a folder that has just been trusted. */
-export async function sitDown(hands: Hands, place = placeForTest()) {
-  const application = await startForTest(place)
+export async function sitDown(hands: Hands, place = placeForTest(), options?: Parameters<typeof startForTest>[1]) {
+  const application = await startForTest(place, options)
   const window = windowOf(application.page)
   await hands.press(window.button('Trust this folder'))
   await window.button(/^Permissions: /).waitFor()

@@ -8,10 +8,11 @@ import {
   classOf,
   events,
   hearing,
-  isAbove,
+  keepAbove,
   listen,
   makePanel,
   showWindow,
+  windowsIn,
   withdraw,
 } from '#core/x11/windows.ts'
 
@@ -29,31 +30,29 @@ const ownClass = 'Ridavuz'
  */
 export async function catchPanel(display: Display, focus: boolean): Promise<() => Promise<Panel | null>> {
   let found: number | null = null
+  const known = new Set(await windowsIn(display, display.root))
   const off = display.onEvent((kind, event) => {
     // It is sized before it is shown, and has all its properties by then.
     const isOrdinary = kind === events.placed && event.byte(26) === 0 && event.half(20) > 1
     const window = event.word(8)
     if (!isOrdinary || known.has(window)) return
     known.add(window)
-    void classOf(display, window).then((name) => {
-      if (found !== null || name !== ownClass) return
-      found = window
-      void makePanel(display, window, focus)
-    })
+    void take(window).catch(() => {})
   })
-  const known = new Set<number>()
+  async function take(window: number) {
+    if ((await classOf(display, window)) !== ownClass || found !== null) return
+    found = window
+    await makePanel(display, window, focus)
+  }
   await listen(display, display.root, hearing.structureBelow)
   return async () => {
     off()
     await listen(display, display.root, 0)
     if (found === null) return null
-    const panel = panelOf(display, found)
     // On a busy computer it may have been shown before we saw it.
-    if (!(await isAbove(display, found))) {
-      panel.hide()
-      await panel.show(focus)
-    } else if (focus) await activate(display, found)
-    return panel
+    await keepAbove(display, found)
+    if (focus) await activate(display, found)
+    return panelOf(display, found)
   }
 }
 
@@ -61,6 +60,8 @@ const panelOf = (display: Display, window: number): Panel => ({
   async show(focus) {
     await makePanel(display, window, focus)
     await showWindow(display, window)
+    // What it said of itself is lost when the manager forgets it only now.
+    await keepAbove(display, window)
     if (focus) await activate(display, window)
   },
   hide: () => withdraw(display, window),

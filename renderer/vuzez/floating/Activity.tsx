@@ -7,6 +7,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { useArmed } from '#renderer/kit/button/useArmed.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { BAND_ARMING_MS } from '#renderer/transcript/approvals/useApprovalDecision.ts'
+import { VuzezCaption } from '#renderer/vuzez/row/VuzezCaption.tsx'
 import styles from './floating.module.css'
 
 type Row = FloatingSnapshot['rows'][number]
@@ -75,7 +76,7 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
               <span className="cut" dir="auto">
                 {row.title}
               </span>
-              <span className={`cut ${styles.state}`}>{row.word}</span>
+              <VuzezCaption caption={row.word} mark={row.mark} className={styles.state} />
             </button>
             {row.approvalId && row.subject && (
               <Verdict key={row.approvalId} row={row} isLocked={deciding === row.approvalId} decide={decide} />

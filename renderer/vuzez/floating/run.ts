@@ -88,9 +88,11 @@ async function ask(needs: FloatingNeeds, command: Of<'ask'>): Promise<FloatingRe
   }
   // The Vuzez's own conversation knows its folder only.
   const home = registry.get(homeId)?.conv.store.getState()
-  if (homeId && home && (home.workspace === folder || folder === null)) {
-    if (isHere) show(needs, homeId)
-    return deliver(homeId)
+  if (folder === null || folder === (home ? home.workspace : state.scratchFolder)) {
+    const id = await app.getState().ensureHome()
+    if (id === null) return failed('outcome.not_sent')
+    if (isHere) show(needs, id)
+    return deliver(id)
   }
   let reply = failed('outcome.not_sent')
   await app.getState().create(

@@ -66,7 +66,7 @@ function rowsOf(
       title: cut(title, 200),
       state,
       mark,
-      word: cut(needs ? translate('state.with', { state: word, what: needs }) : word, 80),
+      word: cut(needs ?? word, 80),
       ...(state === 'needs_you' && approvalOf(registry, id)),
     }))
 }

@@ -85,40 +85,45 @@ export async function holdKeys(
   const parts = normal.split(/\+(?=.)/)
   const sign = signOf(parts.pop()!.replace(/^([A-Z])$/, (letter) => letter.toLowerCase()))
   const modifiers = parts.reduce((sum, name) => sum | held[name as keyof typeof held], 0)
-  let key = 0
+  const find = async () => (await readKeyboard(display)).find(sign)?.key ?? null
 
-  async function take(): Promise<'held' | 'taken' | 'invalid'> {
-    const found = (await readKeyboard(display)).find(sign)
-    if (!found) return 'invalid'
-    key = found.key
+  const letGo = (key: number) =>
+    locks.forEach((lock) => {
+      display.tell(opcodes.ungrabKey, key, words(display.root), halves(modifiers | lock), halves(0))
+    })
+
+  async function take(key: number): Promise<boolean> {
     const grab = (lock: number) =>
       display.carryOut(opcodes.grabKey, 1, words(display.root), halves(modifiers | lock), bytes(key, 1, 1, 0, 0, 0))
     const grabs = await Promise.allSettled(locks.map(grab))
     const refusal = grabs.find((grab) => grab.status === 'rejected')
-    if (!refusal) return 'held'
-    letGo()
-    if (refusal.reason instanceof Objection && refusal.reason.code === objections.access) return 'taken'
+    if (!refusal) return true
+    letGo(key)
+    if (refusal.reason instanceof Objection && refusal.reason.code === objections.access) return false
     throw refusal.reason
   }
 
-  function letGo() {
-    for (const lock of locks)
-      display.tell(opcodes.ungrabKey, key, words(display.root), halves(modifiers | lock), halves(0))
+  /** On another layout the same sign may lie elsewhere. Where it doesn't, no press may be missed. */
+  async function follow() {
+    const now = await find()
+    if (now === null || now === key || isOver) return
+    letGo(key!)
+    key = now
+    await take(now)
   }
 
-  const outcome = await take()
-  if (outcome !== 'held') return outcome
+  let isOver = false
+  let key = await find()
+  if (key === null) return 'invalid'
+  if (!(await take(key))) return 'taken'
   const off = display.onEvent((kind, event) => {
     if (kind === events.keyPress && event.byte(1) === key && (event.half(28) & counted) === modifiers)
       run(event.word(4))
-    // On another layout the same sign may lie elsewhere.
-    if (kind === events.newKeyboard && event.byte(4) === 1) {
-      letGo()
-      take().catch(() => {})
-    }
+    if (kind === events.newKeyboard && event.byte(4) === 1) follow().catch(() => {})
   })
   return () => {
+    isOver = true
     off()
-    letGo()
+    letGo(key!)
   }
 }

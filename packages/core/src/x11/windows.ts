@@ -76,13 +76,15 @@ export function sendEvent(display: Display, to: number, mask: number, event: rea
   display.tell(opcodes.sendEvent, 0, words(to, mask), ...event)
 }
 
+const panelStates = (display: Display) =>
+  Promise.all(['ABOVE', 'SKIP_TASKBAR', 'SKIP_PAGER'].map((name) => display.atom(`_NET_WM_STATE_${name}`)))
+
 /**
  * Keeps a window above all others, out of the task bar and without a frame. It holds from when it is next shown, and then it
  * takes the keys only if `focus` says so.
  */
 export async function makePanel(display: Display, window: number, focus: boolean) {
-  const states = ['ABOVE', 'SKIP_TASKBAR', 'SKIP_PAGER'].map((name) => display.atom(`_NET_WM_STATE_${name}`))
-  await writeProperty(display, window, '_NET_WM_STATE', 'ATOM', words(...(await Promise.all(states))))
+  await writeProperty(display, window, '_NET_WM_STATE', 'ATOM', words(...(await panelStates(display))))
   const everyDesktop = 0xffffffff
   await writeProperty(display, window, '_NET_WM_DESKTOP', 'CARDINAL', words(everyDesktop))
   const userTime = '_NET_WM_USER_TIME'
@@ -92,15 +94,12 @@ export async function makePanel(display: Display, window: number, focus: boolean
   await writeProperty(display, window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', words(2, 0, 0, 0, 0))
 }
 
-export async function isAbove(display: Display, window: number): Promise<boolean> {
-  const states = await readProperty(display, window, '_NET_WM_STATE')
-  const above = await display.atom('_NET_WM_STATE_ABOVE')
-  return (
-    states !== null &&
-    packetOf(states.value)
-      .words(0, states.value.length / 4)
-      .includes(above)
-  )
+/** The same for a window that is on the screen already: whoever manages it decides about what it says of itself. */
+export async function keepAbove(display: Display, window: number) {
+  const [above, ...others] = await panelStates(display)
+  const [add, asProgram] = [1, 1]
+  await askManager(display, window, '_NET_WM_STATE', add, above!, 0, asProgram)
+  await askManager(display, window, '_NET_WM_STATE', add, ...others, asProgram)
 }
 
 export const showWindow = (display: Display, window: number) => display.carryOut(opcodes.map, 0, words(window))
