@@ -195,7 +195,7 @@ it('leaves open what the person interrupts, and goes on with it when they say so
   expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['waiting_for_user', 'interrupted'])
   await start(engine, id)
   await missionIs(engine, id, 'completed')
-  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['completed', 'interrupted', 'completed'])
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['completed', 'cancelled', 'completed'])
 
   // What nobody needs to answer any more isn't asked any more.
   const [last] = await workers(engine, id)

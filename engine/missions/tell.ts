@@ -7,7 +7,7 @@ import type { NewEvent } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import type { Attempt, Mission, Task } from './kept.ts'
+import { type Attempt, lastAttempt, type Mission, type Task } from './kept.ts'
 
 const usageOf = (turn: TurnRecord | null): AgentUsage | undefined => {
   if (!turn?.usage) return undefined
@@ -112,7 +112,11 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
         ...(profile_id && { profile_id }),
         ...(dispatch && { dispatch }),
         usage: usageOf(loadTurn(sql, task.thread ?? '', attempt.turn)) ?? null,
-        status: attempt.outcome ? attempt.outcome : workerStatus(sql, task),
+        // Who has a successor can't go on.
+        status:
+          attempt.outcome === 'interrupted' && attempt !== lastAttempt(task)
+            ? 'cancelled'
+            : (attempt.outcome ?? workerStatus(sql, task)),
         ...{ created_at_ms: ms(attempt.began_at), started_at_ms: ms(attempt.began_at) },
         updated_at_ms: ms(attempt.ended_at ?? updated_at),
         ...(attempt.ended_at && { completed_at_ms: ms(attempt.ended_at) }),

@@ -39,8 +39,25 @@ export function agentSpawned(
     lastAt: at,
     seen: rememberSeen(agent.seen, itemId),
   }
-  const next = ensureDispatchEntry({ ...putAgent(state, started), lastOutcome: null }, key)
+  const next = ensureDispatchEntry({ ...putAgent(takePlace(state, started), started), lastOutcome: null }, key)
   return addActivity(next, activityOf(key, 'started', at))
+}
+
+/** Who begins an interrupted part anew is another agent. The one before can't go on any more. */
+function takePlace(before: ThreadState, { key, name, parentRunId }: ThreadAgent): ThreadState {
+  if (parentRunId === null || name === null) return before
+  const earlier = [...before.agents.values()].filter(
+    (one) =>
+      one.key !== key &&
+      one.parentRunId === parentRunId &&
+      one.name === name &&
+      one.completed?.workerStatus === 'interrupted' &&
+      one.completed.continuable !== false,
+  )
+  return earlier.reduce(
+    (state, one) => putAgent(state, { ...one, completed: { ...one.completed!, continuable: false } }),
+    before,
+  )
 }
 
 const activityOf = (

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { read } from '#core/records/open.ts'
 import { AgentRuns } from '#core/engine/agentRuns.ts'
 import { applyAgentRun } from './agentRuns.ts'
+import { agentState } from './agentView.ts'
 import { normalizePosture } from './state.ts'
 import { ann, ben, createStory, timeOf } from './testing/story.ts'
 
@@ -173,6 +174,17 @@ test.each([
   ['My-Own', true, 'my_own'],
 ])('Posture %s with auto-approve %s is %s', (word, autoApprove, posture) => {
   expect(normalizePosture(word, autoApprove)).toBe(posture)
+})
+
+test('Who begins an interrupted part anew takes the place of the one before', () => {
+  const story = createStory()
+  const part = { agent_name: 'Wings', parent_run_id: 'mission_1' }
+  story.tell('agent.spawned', { ...part, agent_id: 'w1' })
+  story.tell('agent.completed', { ...part, agent_id: 'w1', worker_status: 'interrupted' })
+  const state = () => agentState(story.state.agents.get('w1')!, true).state
+  expect(state()).toBe('can_continue')
+  story.tell('agent.spawned', { ...part, agent_id: 'w2' })
+  expect(state()).toBe('stopped')
 })
 
 test('An agent starts, goes on step by step and ends once', () => {
