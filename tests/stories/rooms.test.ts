@@ -105,6 +105,8 @@ test('no place and no setting keeps somebody out, and forced colours show what i
   const { application, window } = await sitDown(keyboard)
   const { page } = window
   await addToolServer(await application.engine(), 'clock')
+  await say(keyboard, window, 'list')
+  await window.answered()
   const { press, to, title } = waysIn(page)
   await expectNoFaults(page, [
     ...['General', 'Application', 'Appearance', 'Keyboard shortcuts', 'Notifications', 'Models', 'Browser'].map(
@@ -120,6 +122,11 @@ test('no place and no setting keeps somebody out, and forced colours show what i
     ['Customize, Ossels', to('#/customize/ossels'), page.getByRole('button', { name: 'New vuzez' }).first()],
     ['new specialist', press('New vuzez'), page.getByRole('dialog').getByRole('textbox').first(), 'Escape'],
     ['pull requests', to('#/pulls'), title('Pull requests')],
+    ['command center', to('#/command'), title('Coding agents')],
+    ['all work', to('#/work'), page.locator('[data-work-open]').first()],
+    ['a look inside', press('Take a quick look'), page.locator('[data-work-peek]')],
+    ['catching up', press('Catch up'), page.locator('[data-catch-up]')],
+    ['the fleet', press('Fleet'), page.locator('[data-work-coordinator]')],
     ['automations', to('#/automations'), title('Automations')],
     ['new automation', press('New automation'), page.getByRole('textbox', { name: 'Instructions' })],
   ])
