@@ -137,6 +137,17 @@ export const handsFocusOn = (element: HTMLElement | null) => () => {
   queueMicrotask(() => !element.isConnected && !focusedElement() && focusComposerOrMain())
 }
 
+/** The same for what leads back to something else in the region around it. */
+export const handsFocusTo = (region: string, target: string) => (element: HTMLElement | null) => {
+  const around = element?.closest(region)
+  return () => {
+    if (!element?.contains(document.activeElement)) return
+    queueMicrotask(() => {
+      if (!element.isConnected && !focusedElement()) giveFocus(around?.querySelector<HTMLElement>(target))
+    })
+  }
+}
+
 const PLACE_TITLE = '[data-place] h1, [data-routines-title], [data-customize] [data-customize-title]'
 
 /** After a drawer has closed, unless the focus has found a place by itself. */

@@ -12,7 +12,7 @@ import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { CollapsedSidebarRail } from '#renderer/shell/slots.ts'
 import { TERMINAL } from '#renderer/shell/keyboard/editable.ts'
 import { COMPOSER_FIELD, focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
-import { firstInReach, isInReach, isOverlayOpen } from '#renderer/shell/stores/focus.ts'
+import { firstInReach, handsFocusTo, isInReach, isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { closeVuzezFullView, fullViewOrigin } from '#renderer/shell/stores/vuzezView.ts'
 import { lookOf, vuzezActivityForm } from '#renderer/vuzez/creature/activity.ts'
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
@@ -25,6 +25,9 @@ import { useComposerClearance } from './useComposerClearance.ts'
 const least = 120
 /** Beside a list it steps aside. */
 const mostBesideNeeds = 236
+
+/** A need goes when it is answered elsewhere. */
+const handsFocusToWay = handsFocusTo('[data-vuzez-full]', '[data-vuzez-full-close]')
 
 export function FullView(): ReactNode {
   useLocale()
@@ -99,7 +102,13 @@ export function FullView(): ReactNode {
           <ul aria-label={translate('state.needs_you')} data-vuzez-full-needs="">
             {needs.map(({ id, label, detail }) => (
               <li key={id}>
-                <button type="button" className={styles.need} onClick={() => openJob(id)} data-vuzez-need={id}>
+                <button
+                  ref={handsFocusToWay}
+                  type="button"
+                  className={styles.need}
+                  onClick={() => openJob(id)}
+                  data-vuzez-need={id}
+                >
                   <StateGlyph state="needs-you" size={13} />
                   <span className="cut" dir="auto">
                     {label}

@@ -53,6 +53,18 @@ test('nobody gets by keys to what it covers, such as a question whose answer is 
   await expect.element(deny).toBeVisible()
 })
 
+test('whoever is on a need that is answered elsewhere stays in the view, and sends no draft', async () => {
+  const { askApproval, say, start, world } = await showCenter()
+  start()
+  askApproval('a', 'rm -r /')
+  await world.settle()
+  toggleVuzezFullView()
+  await expect.poll(() => one('[data-vuzez-need]')).not.toBeNull()
+  one('[data-vuzez-need]')!.focus()
+  say('approval.decided', { approval_id: 'a', decision: 'allow' })
+  await expect.element(fullView.getByRole('button', { name: 'Close' })).toHaveFocus()
+})
+
 test('over a page without a composer it reaches the bottom, and leads back to where one was', async () => {
   await showCenter()
   openCustomize()

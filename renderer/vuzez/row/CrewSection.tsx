@@ -11,6 +11,7 @@ import { classes } from '#renderer/kit/styled/classes.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { handsFocusTo } from '#renderer/shell/stores/focus.ts'
 import { sessionRowStyles } from '#renderer/sidebar/styles.ts'
 import { openVuzezHome } from '#renderer/vuzez/crew/homes.ts'
 import { type CrewState, isLive, stateOfAgent } from '#renderer/vuzez/crew/status.ts'
@@ -23,6 +24,9 @@ import { VuzezNavButton } from './VuzezNavButton.tsx'
 
 /** The rest of them stands in the list. */
 const mostShortcuts = 3
+
+/** A button goes when somebody has ended their work. */
+const handsFocusToVuzez = handsFocusTo('[data-sidebar-vuzez-section]', '[data-vuzez-row] button')
 
 export function CrewSection({ onNavigate }: { onNavigate(): void }): ReactNode {
   useLocale()
@@ -65,6 +69,7 @@ export function CrewSection({ onNavigate }: { onNavigate(): void }): ReactNode {
         {states.length > 0 && (
           <PopoverRoot open={isOpen} onOpenChange={setOpen} presentation="auto">
             <PopoverTrigger
+              ref={handsFocusToVuzez}
               className={styles.toggle}
               aria-label={`${translate('crew.identities')} +${formatNumber(states.length)}`}
               data-sidebar-crew-toggle=""
@@ -120,6 +125,7 @@ const stateWords = {
 
 const Shortcut = ({ title, state, color, open }: ShortcutProps) => (
   <button
+    ref={handsFocusToVuzez}
     type="button"
     className={joinClasses(sessionRowStyles.row, styles.shortcut)}
     title={title}

@@ -40,4 +40,10 @@ test('who works, and who needs the person, is led to from below the Vuzez', asyn
   expect(shown()).toEqual([])
   await userEvent.keyboard('{Escape}')
   await expect.element(toggle).toHaveFocus()
+
+  // Who ends their work takes nobody's focus along.
+  document.querySelector<HTMLElement>('[data-sidebar-live-crew] button')!.focus()
+  world.thread('plan', { title: 'Release 2', helpers: helpers.slice(0, 6) })
+  await threadSummaries(api).reload()
+  await expect.element(page.getByRole('button', { name: /^Vuzez,/ })).toHaveFocus()
 })
