@@ -15,7 +15,7 @@ interface Counts {
   names: readonly string[]
 }
 
-export function summarizePluginList(plugins: readonly PluginRecord[]): Counts {
+function summarizePluginList(plugins: readonly PluginRecord[]): Counts {
   const reviewed = plugins.map((plugin) => ({ plugin, state: pluginReviewState(plugin) }))
   const attention = reviewed.filter(({ state }) => state !== null)
   return {
@@ -27,7 +27,7 @@ export function summarizePluginList(plugins: readonly PluginRecord[]): Counts {
   }
 }
 
-export function summarizeConnectorList(servers: readonly McpServer[]): Counts {
+function summarizeConnectorList(servers: readonly McpServer[]): Counts {
   const states = servers.map((server) => ({ server, state: connectorStatus(server)?.state }))
   const count = (state: string) => states.filter((one) => one.state === state).length
   return {

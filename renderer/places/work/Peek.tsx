@@ -109,12 +109,11 @@ function SessionPeek({ row }: { row: WorkerRow }) {
 }
 
 function AgentPeek({ run, place }: { run: SubagentRun; place: string | null }) {
-  const { execution, summary, title, role } = run
+  const { execution, summary } = run
   return (
     <>
       <ExecutionFacts location={place} workspace={execution.workspace} access={execution.access} />
       {summary && <Facts facts={[[translate('work.objective'), redactCredentials(summary)]]} />}
-      {role && <Facts facts={[[title, role]]} />}
     </>
   )
 }

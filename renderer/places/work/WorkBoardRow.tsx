@@ -18,7 +18,7 @@ import { Peek } from './Peek.tsx'
 import type { Answering } from './useAnswers.ts'
 import styles from './work.module.css'
 
-export interface WorkBoardRowProps {
+interface WorkBoardRowProps {
   item: WorkBoardItem
   actions: RowActions
   focus: RowFocus

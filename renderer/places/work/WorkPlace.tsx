@@ -126,7 +126,7 @@ export function WorkPlace(): ReactNode {
 
   const needs = countNeeds(rows, approvals, account)
   return (
-    <div className={styles.work}>
+    <div>
       <WorkHead
         {...{ work, preferences }}
         catchingUp={board.hasWork ? caughtUp !== null : null}

@@ -123,7 +123,7 @@ export async function loadAccountWorkPage(
 export const accountRowsNotHere = (rows: readonly AccountWorkRow[], here: ReadonlySet<string>): AccountWorkRow[] =>
   rows.filter(({ localIds }) => !localIds.some((id) => here.has(id)))
 
-export const isInRepository = (repository: string | null, wanted: string): boolean =>
+const isInRepository = (repository: string | null, wanted: string): boolean =>
   repository === wanted || repository?.split('/').at(-1) === wanted
 
 export function filterAccountRows(rows: readonly AccountWorkRow[], filter: Required<WorkerFilter>): AccountWorkRow[] {
