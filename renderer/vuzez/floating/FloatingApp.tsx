@@ -118,7 +118,7 @@ export function FloatingApp(): ReactNode {
         <span className={styles.words}>
           <strong className="cut" dir="auto">
             {name}
-          </strong>
+          </strong>{' '}
           <VuzezCaption caption={caption} mark={mark} className={styles.standing} />
         </span>
       </button>

@@ -1,4 +1,5 @@
 import '#core/look/index.css'
+import axe from 'axe-core'
 import { createRoot } from 'react-dom/client'
 import { page, userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -179,4 +180,25 @@ test('words change at most once a second, but a need is said at once', async () 
   await expect.element(vuzez).toHaveAccessibleName('Mia, Running · One')
   tell({ caption: 'Needs you · Uploads', mark: 'lantern' })
   await expect.element(vuzez).toHaveAccessibleName('Mia, Needs you · Uploads')
+})
+
+test.each(['dark', 'light'])('in the %s theme axe finds nothing serious, whatever is open', async (theme) => {
+  const { dataset } = document.documentElement
+  onTestFinished(() => void delete dataset['theme'])
+  dataset['theme'] = theme
+  const { ask } = await open({ rows: [{ ...row, id: 'a', approvalId: 'x', subject: 'npm test' }], mark: 'lantern' })
+  const faults = async () => {
+    // It takes the number in "Activity (1)" for another name.
+    const rules = { 'label-content-name-mismatch': { enabled: false } }
+    const { violations } = await axe.run(document.body, { rules })
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 200)}`))
+  }
+  await button('Activity (1)').click()
+  await expect.element(button('Allow')).toBeVisible()
+  await poll(faults).toEqual([])
+  ask()
+  await expect.element(field).toBeVisible()
+  await poll(faults).toEqual([])
 })

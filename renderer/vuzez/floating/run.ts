@@ -78,8 +78,9 @@ async function ask(needs: FloatingNeeds, command: Of<'ask'>): Promise<FloatingRe
     return message ? { ok: false, message } : failed('engine.ridavuz_is_not_responding')
   }
   const folder = command.folder ?? state.workspace
-  const isHere = folder === state.workspace
-  if (isHere && !trustSkipped && isUntrusted(workspace, state)) return failed('trust.heading')
+  /** What the window shows of another folder stays as it is: it would have to go there. */
+  const isHere = () => folder === host.getState().state.workspace
+  if (isHere() && !trustSkipped && isUntrusted(workspace, state)) return failed('trust.heading')
 
   const deliver = async (id: string): Promise<FloatingReply> => {
     const result = await deliverTo(registry, host, id, { text, key, images })
@@ -91,7 +92,7 @@ async function ask(needs: FloatingNeeds, command: Of<'ask'>): Promise<FloatingRe
   if (folder === null || folder === (home ? home.workspace : state.scratchFolder)) {
     const id = await app.getState().ensureHome()
     if (id === null) return failed('outcome.not_sent')
-    if (isHere) show(needs, id)
+    if (isHere()) show(needs, id)
     return deliver(id)
   }
   let reply = failed('outcome.not_sent')
@@ -105,7 +106,7 @@ async function ask(needs: FloatingNeeds, command: Of<'ask'>): Promise<FloatingRe
     {
       folder,
       async take(id) {
-        if (isHere) show(needs, id)
+        if (isHere()) show(needs, id)
         reply = await deliver(id)
       },
     },
@@ -113,7 +114,6 @@ async function ask(needs: FloatingNeeds, command: Of<'ask'>): Promise<FloatingRe
   return reply
 }
 
-/** What the window shows of another folder stays as it is: it would have to go there. */
 function show({ app }: FloatingNeeds, id: string) {
   closeVuzezOverlays()
   app.getState().open(id)
