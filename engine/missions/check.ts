@@ -18,7 +18,6 @@ const commandIn = (input: unknown) => {
   }
 }
 
-/** It counts only if that very command ran after the last change and exited with 0. Undefined where it never ran. */
 const mostFiles = 300
 
 /** The files that an attempt has changed, each once. */
@@ -32,6 +31,7 @@ export const changesIn = (sql: Sql, thread: string, turn: string): FileChange[] 
     .slice(0, mostFiles)
     .map(({ path, added, removed }) => ({ path, added, removed }))
 
+/** It counts only if that very command ran after the last change and exited with 0. Undefined where it never ran. */
 export function findCheck(sql: Sql, turn: string, { check }: Report): Check | undefined {
   const wanted = check?.trim()
   if (!wanted) return undefined

@@ -25,6 +25,8 @@ export interface Attempt {
   outcome?: 'completed' | 'failed' | 'cancelled' | 'interrupted'
   /** Its task is to be given up, not only its turn. */
   is_given_up?: boolean
+  /** Another one follows it at once. */
+  is_replaced?: boolean
   report?: Report
   error?: string
   /** What its check has come to. */

@@ -194,12 +194,23 @@ it('leaves open what the person interrupts, and goes on with it when they say so
   await missionIs(engine, id, 'paused')
   expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['waiting_for_user', 'interrupted'])
   await start(engine, id)
+  // Restarted at its work, it begins anew without anybody being asked.
+  const [second] = await workers(engine, id)
+  await engine.ask('POST', `/v1/fleet/workers/${second!.worker_id}/restart`)
   await missionIs(engine, id, 'completed')
-  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['completed', 'cancelled', 'completed'])
+  const attempts = ['cancelled', 'cancelled', 'completed']
+  expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['completed', ...attempts])
 
   // What nobody needs to answer any more isn't asked any more.
   const [last] = await workers(engine, id)
-  await engine.ask('POST', `/v1/fleet/workers/${last!.worker_id}/restart`)
+  const restart = () => engine.ask('POST', `/v1/fleet/workers/${last!.worker_id}/restart`)
+  // Whoever talks with it isn't interrupted, and hears why nothing begins.
+  const { body: members } = await engine.ask<FleetMembership>('GET', `/v1/fleet/runs/${id}/membership`)
+  const own = members.workers[0]!.thread_id!
+  const { body: talk } = await engine.send(own, 'play\nwait 60000')
+  expect((await restart()).status).toBe(409)
+  await engine.ask('POST', `/v1/threads/${own}/turns/${talk.turn.id}/interrupt`, {})
+  await vi.waitFor(async () => expect((await restart()).status).toBe(200), patience)
   await engine.kill()
   const next = await engines.start()
   const asked = async () => {

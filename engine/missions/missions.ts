@@ -220,7 +220,7 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       task.status = attempt.outcome = 'cancelled'
     } else if (turn?.status === 'interrupted') {
       attempt.outcome = 'interrupted'
-      Object.assign(task, { status: 'enqueued', is_held: true })
+      Object.assign(task, { status: 'enqueued', is_held: !attempt.is_replaced })
     } else {
       task.status = attempt.outcome = 'failed'
       attempt.error = turn?.error ?? report?.summary ?? unsaid
@@ -317,15 +317,19 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
       return stopped
     })
 
-  async function withWorker(worker: string, act: (sql: Writing, mission: Mission, task: Task, at: string) => void) {
+  /** False from `act`: it can't be done now. */
+  async function withWorker(
+    worker: string,
+    act: (sql: Writing, mission: Mission, task: Task, at: string) => boolean | void,
+  ): Promise<'done' | 'busy' | 'gone'> {
     const found = store.read((sql) => findWorker(sql, worker))
-    if (!found) return false
-    await change(found.mission.id, (sql, mission, at) => {
+    if (!found) return 'gone'
+    const isDone = await change(found.mission.id, (sql, mission, at) => {
       const task = mission.tasks.find(({ id }) => id === found.task.id)
       // Who was there before can't be spoken to any more.
-      if (task && lastAttempt(task)?.id === worker) act(sql, mission, task, at)
+      return task && lastAttempt(task)?.id === worker ? act(sql, mission, task, at) : true
     })
-    return true
+    return isDone === false ? 'busy' : 'done'
   }
 
   /** Notes what a worker says of its task. Answers what its check has come to. */
@@ -422,11 +426,17 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
         giveUp(sql, task, at)
         if (mission.status === 'paused') mission.status = 'running'
       }),
-    /** A new attempt, in the same conversation. */
+    /** A new attempt, in the same conversation. One that is under way ends first. */
     restart: (worker: string) =>
       withWorker(worker, (sql, mission, task, at) => {
-        // The person may be talking with it.
-        if (isAtWork(task) || runningIn(sql, task.thread ?? '')) return
+        if (isAtWork(task)) {
+          const attempt = lastAttempt(task)!
+          attempt.is_replaced = true
+          requestStop(sql, task.thread!, attempt.turn, at)
+          return
+        }
+        // The person is talking with it.
+        if (runningIn(sql, task.thread ?? '')) return false
         Object.assign(task, { status: 'enqueued', is_held: false })
         if (mission.status !== 'running') wake(sql, mission, at)
       }),

@@ -70,8 +70,11 @@ export function missionRoutes({ store, clock, workspace, missions, profiles }: M
       return mission ? tell(sql, mission) : noMission()
     })
 
-  async function act(worker: string, how: (worker: string) => Promise<boolean>): Promise<Answer<FleetWorker>> {
-    if (!(await how(worker))) return noWorker()
+  async function act(worker: string, how: Missions['restart']): Promise<Answer<FleetWorker>> {
+    const did = await how(worker)
+    if (did === 'gone') return noWorker()
+    if (did === 'busy')
+      return problem(409, 'fleet_worker_busy', 'This worker is answering you. Wait until it has ended.')
     return store.read((sql) => {
       const found = findWorker(sql, worker)
       if (!found) return noWorker()

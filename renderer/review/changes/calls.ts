@@ -5,7 +5,7 @@ import { z } from '#core/schema.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
 import { byOutline } from '#renderer/foundation/thread/entryList.ts'
 import { isDenied, isLive, mayChangeFiles, toolCategory, toolUseId } from '#renderer/foundation/thread/tools.ts'
-import type { ToolEntry } from '#renderer/foundation/thread/types.ts'
+import type { AgentView, ToolEntry } from '#renderer/foundation/thread/types.ts'
 import { composePatches } from '#renderer/foundation/workspace/composePatches.ts'
 import type { ReviewFile } from './types.ts'
 
@@ -62,6 +62,27 @@ export function mergeCallChanges(changes: readonly CallChanges[]): ReviewFile[] 
     const { patch, added, removed } = composed
     return added + removed > 0 ? { ...file, patches: [patch], added, removed } : []
   })
+}
+
+/**
+ * With what agents have done in the same folder. How is known of none of those files: whoever wants to see it reads the
+ * folder, which also has what others did to them.
+ */
+export function withAgentChanges(
+  files: readonly ReviewFile[],
+  agents: readonly Pick<AgentView, 'changes' | 'cloud'>[],
+): readonly ReviewFile[] {
+  const merged = new Map(files.map((file) => [file.path, file]))
+  for (const { path, added = null, removed = null } of agents.flatMap(({ cloud, changes }) => (cloud ? [] : changes))) {
+    const isAlone = !merged.has(path)
+    merged.set(path, {
+      ...{ path, oldPath: null, status: null, revision: null, patches: null, truncated: false },
+      ...{ added: isAlone ? added : null, removed: isAlone ? removed : null },
+    })
+  }
+  return merged.size > files.length || files.some((file) => merged.get(file.path) !== file)
+    ? [...merged.values()]
+    : files
 }
 
 export const reportedEditPaths = (calls: readonly ChangeCall[], folder: string | null): string[] => [

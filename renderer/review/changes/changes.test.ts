@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { CallChanges } from '#core/engine/git.ts'
 import { GitStatus } from '#core/engine/git.ts'
 import { chooseReviewBase, reviewBaseCandidates } from './base.ts'
-import { mergeCallChanges } from './calls.ts'
+import { mergeCallChanges, withAgentChanges } from './calls.ts'
 import { workspaceChangeSource, withStatus } from './folder.ts'
 import { changeSignature } from './signature.ts'
 
@@ -46,6 +46,18 @@ describe('the calls of a conversation', () => {
     ],
   ])('%s', (_, calls, expected) => {
     expect(told(calls)).toEqual([expected])
+  })
+
+  test('those of its agents stand with its own, to be read in the folder', () => {
+    const own = mergeCallChanges([call(['a', patch('1', '2')], ['b', patch('1', '2')])])
+    const worker = (cloud: boolean, path: string) => ({ cloud, changes: [{ path, added: 3, removed: 0 }] })
+    expect(withAgentChanges(own, [worker(true, 'far')])).toBe(own)
+    const all = withAgentChanges(own, [worker(false, 'b'), worker(false, 'c')])
+    expect(all.map(({ path, added, patches }) => [path, added, patches?.length])).toEqual([
+      ['a', 1, 1],
+      ['b', null, undefined],
+      ['c', 3, undefined],
+    ])
   })
 })
 

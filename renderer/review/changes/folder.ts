@@ -51,7 +51,9 @@ export function withStatus(
   const known = files.map((file): ReviewFile => {
     const row = rows.get(file.path)
     rows.delete(file.path)
-    return row ? { ...file, status: row.status, oldPath: row.old_path ?? file.oldPath } : file
+    if (!row) return file
+    const { status, old_path: oldPath, rev = null } = row
+    return { ...file, status, oldPath: oldPath ?? file.oldPath, revision: file.revision ?? rev }
   })
   const more = [...rows.values()].map(
     ({ path, status, old_path, rev }): ReviewFile => ({

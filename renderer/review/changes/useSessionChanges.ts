@@ -1,10 +1,10 @@
-/** What a conversation itself has changed, or one of its agents. */
+/** What a conversation has changed, with those that it has sent out, or one of these alone. */
 import { useEffect, useMemo, useReducer } from 'react'
 import type { FileChange } from '#core/engine/agentRuns.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { type ConversationHandle, useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { ChangedFile } from '#renderer/foundation/thread/viewTypes.ts'
-import { changeCallsOf, mergeCallChanges, reportedEditPaths } from './calls.ts'
+import { changeCallsOf, mergeCallChanges, reportedEditPaths, withAgentChanges } from './calls.ts'
 import { captureCallChanges, forgetUnavailable, readCaptures } from '#renderer/transcript/changes/captures.ts'
 import { noChanges, type ChangeSource, type ReviewFile } from './types.ts'
 
@@ -29,12 +29,13 @@ export function useSessionChanges(agentKey: string | null): ChangeSource {
   const captured = useCaptured()
   const isShared = useConversationPart(thread) === null
   const shared = useConversationPart(told)
-  const agent = useConversationPart(agents)?.find(({ key }) => key === agentKey)
+  const all = useConversationPart(agents)
+  const agent = all?.find(({ key }) => key === agentKey)
   return useMemo(() => {
     if (agent) return { ...noChanges, local: false, title: agent.title, files: agent.changes.map(described) }
     if (isShared) return { ...noChanges, local: false, files: (shared ?? []).map(described) }
-    return captured
-  }, [agent, isShared, shared, captured])
+    return { ...captured, files: withAgentChanges(captured.files, all ?? []) }
+  }, [agent, isShared, shared, captured, all])
 }
 
 function useCaptured(): ChangeSource {

@@ -52,7 +52,8 @@ interface Wanted {
 export function useFileDiff(file: ReviewFile, { place, sessionScoped, whole }: Wanted): ShownDiff {
   const api = useHost(({ api }) => api)
   const { path, patches, truncated, revision } = file
-  const isAsked = place !== null && !sessionScoped && (patches === null || truncated || place.ignoreWhitespace)
+  const isPart = !sessionScoped && (truncated || place?.ignoreWhitespace)
+  const isAsked = place !== null && (patches === null || isPart)
   const asked = isAsked ? JSON.stringify([path, revision, patches?.[0]?.length, place]) : null
   const fresh = useRead(asked, () => loadFileDiff(api, path, place!))
 
