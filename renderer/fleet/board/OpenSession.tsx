@@ -2,7 +2,7 @@
 import { type ReactNode, useState } from 'react'
 import { resumeSavedSession } from '#renderer/foundation/fleet/client.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 
@@ -10,19 +10,21 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 export function useWaysToSessions(onOpen: (threadId: string) => void) {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
+  const waiting = useApp(({ waiting }) => waiting)
   const isHere = useIsHere()
   const [busy, setBusy] = useState<string | null>(null)
   const [problems, setProblems] = useState<Readonly<Record<string, string>>>({})
 
   async function resume(at: string, session: string) {
     if (busy !== null) return
+    const isAwaited = waiting()
     setBusy(at)
     setProblems(({ [at]: _, ...others }) => others)
     const result = await resumeSavedSession(api, folder, session)
     if (!isHere()) return
     setBusy(null)
-    if (result.ok) onOpen(result.data.threadId)
-    else setProblems((others) => ({ ...others, [at]: result.error }))
+    if (!result.ok) return setProblems((others) => ({ ...others, [at]: result.error }))
+    if (isAwaited()) onOpen(result.data.threadId)
   }
   return { open: onOpen, resume, busy, problems }
 }

@@ -1,6 +1,7 @@
 /** How one attempt at a task has ended, and what proves it. */
 import { type ReactNode, useId, useState } from 'react'
 import type { FleetEvidence, FleetReceipt } from '#core/engine/fleet.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { readFleetEvidence } from '#renderer/foundation/fleet/client.ts'
 import { buildEvidenceView, type FleetEvidenceView } from '#renderer/foundation/fleet/evidence.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
@@ -39,7 +40,7 @@ export function ReceiptCard({ receipt, name, ways, isLatest }: ReceiptCardProps)
   const [state, setState] = useState<Evidence | null>(null)
   const { run_id: run, task_id: task, worker_id: worker, attempt, result, score, resolved_route: route } = receipt
   const view = buildEvidenceView(receipt, state?.kind === 'ready' ? state.evidence : null)
-  const summary = receipt.summary?.trim() || view.summary
+  const summary = redactCredentials(receipt.summary?.trim() ?? '') || view.summary
   const at = `receipt:${receiptKey(receipt)}`
 
   async function read() {

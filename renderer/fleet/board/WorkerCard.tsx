@@ -1,6 +1,7 @@
 /** One worker of a mission: what it does, what it needs, and what the person can do about it. */
 import { type ReactNode, useState } from 'react'
 import type { FleetRun, FleetWorker } from '#core/engine/fleet.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { type FleetWorkerAction, fleetWorkerAction } from '#renderer/foundation/fleet/client.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -105,9 +106,9 @@ export function WorkerCard({
       {need ? (
         <p dir="auto">{inLine(translate('state.needs_you'), need.text)}</p>
       ) : (
-        doing && doing !== error && <p dir="auto">{doing}</p>
+        doing && doing !== error && <p dir="auto">{redactCredentials(doing)}</p>
       )}
-      {error && <p role="alert">{error}</p>}
+      {error && <p role="alert">{redactCredentials(error)}</p>}
       {need && onAnswer && (
         <Button
           data-size="compact"

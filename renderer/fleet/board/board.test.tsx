@@ -48,6 +48,33 @@ test('a worker can be interrupted, stopped and restarted as far as that makes se
   expect(Object.fromEntries(Object.keys(states).map((status) => [status, can(status)]))).toEqual(states)
 })
 
+test('what was pressed comes to its end while another tab is in front of it', async () => {
+  const engine = createFleetWorld()
+  engine.runs = [run('a', 'pending')]
+  engine.workers = {
+    a: [worker('one', 'busy', { latest_event: { label: 'curl -H "Authorization: Bearer abc123def456"' } })],
+  }
+  const answers: ((_: ReturnType<typeof ok>) => void)[] = []
+  const isHeld = (line: string) => line.endsWith('/start') || line.endsWith('/interrupt')
+  engine.answer = (line) => (isHeld(line) ? new Promise((done) => answers.push(done)) : undefined)
+  showBoard(engine)
+  await isThere('one')
+  expect(textOf('one')).toContain('curl')
+  expect(textOf('one')).not.toContain('abc123def456')
+
+  await button('Start mission').click()
+  await userEvent.click(find('[data-fleet-worker-interrupt="one"]')!)
+  await expect.poll(() => answers).toHaveLength(2)
+  await page.getByRole('tab', { name: 'Messages' }).click()
+  await expect.element(button('Start mission')).not.toBeInTheDocument()
+  for (const answer of answers) answer(refusal(409, 'over', 'Not now.'))
+  await page.getByRole('tab', { name: 'Overview' }).click()
+  await expect.element(button('Start mission')).toBeEnabled()
+  await expect.poll(() => textOf('one')).toContain('Not now.')
+  expect(find('[data-fleet-worker-interrupt="one"]')!.ariaDisabled).not.toBe('true')
+  expect(find('[data-fleet-run-error]')!.textContent).toBe('Not now.')
+})
+
 test('what goes wrong stands where it was pressed, and on no other mission', async () => {
   const engine = createFleetWorld()
   engine.runs = [run('a', 'running'), run('b', 'paused')]

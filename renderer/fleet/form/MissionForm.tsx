@@ -29,8 +29,6 @@ import { mostMembers, saveTeam, teamKey, teamText } from './team.ts'
 export interface MissionFormProps {
   store: StoreApi<MissionDraft>
   draft: MissionDraft
-  /** The conversation that it will belong to. */
-  coordinator: string | null
   workspace: string
   can: FleetCapabilities
   /** The person has just asked for it, so they write on in it. */
@@ -43,8 +41,8 @@ export interface MissionFormProps {
 }
 
 export function MissionForm(props: MissionFormProps): ReactNode {
-  const { store, draft, coordinator, workspace, can, isFresh, onClose } = props
-  const { name, goal, members } = draft
+  const { store, draft, workspace, can, isFresh, onClose } = props
+  const { name, goal, members, isUnsure } = draft
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const objection = useTrustObjection()
@@ -58,8 +56,11 @@ export function MissionForm(props: MissionFormProps): ReactNode {
   const text = teamText(members)
   const isSavable = text !== null && members.every(({ choice }) => canKeep(choice))
 
+  const hasBegun = useRef(false)
   useEffect(() => {
-    if (isFresh) nameField.current?.focus({ preventScroll: true })
+    // It may come back into sight while the person writes elsewhere.
+    if (isFresh && !hasBegun.current) nameField.current?.focus({ preventScroll: true })
+    hasBegun.current = true
   }, [isFresh])
   useEscape(form, busy, onClose)
 
@@ -92,25 +93,23 @@ export function MissionForm(props: MissionFormProps): ReactNode {
 
   async function submit(event: FormEvent) {
     event.preventDefault()
-    if (busy || problem?.uncertain) return
+    if (busy || isUnsure) return
     const refusal = objection ? { message: objection } : objectionTo(draft)
     if (refusal) return show(refusal)
     setBusy(true)
     setProblem(null)
-    const result = await queueMission(
-      { ...draft, coordinator },
-      { api, workspace, person, can, choices, isWanted: isHere },
-    )
+    const result = await queueMission(draft, { api, workspace, person, can, choices, isWanted: isHere })
+    setBusy(false)
     if (result.kind === 'left') return
     if (result.kind === 'made') {
       if (isHere()) props.onCreated(result.run, result.warnings)
       team.save(team.isReused ? text : null)
-      // The form goes with it.
+      // The form goes with it, unless somebody has written on.
       return clearDraft(store, draft)
     }
-    if (!isHere()) return
     const { stale, saved, uncertain, mismatchedRunId, message } = result.refusal
-    setBusy(false)
+    if (uncertain) store.setState({ isUnsure: true })
+    if (!isHere()) return
     for (const id of stale ?? []) changeMember(store, id, { choice: 'unavailable' })
     if (stale) void readModels()
     if (saved) setSaved(saved)
@@ -120,9 +119,10 @@ export function MissionForm(props: MissionFormProps): ReactNode {
   }
 
   const refuseTeam = () => setProblem({ message: translate('fleet.pool.save_failed') })
+  const told = problem?.message ?? (isUnsure ? translate('fleet.mission.create_unconfirmed') : null)
   const foot = (
     <>
-      {problem && <p role="alert">{problem.message}</p>}
+      {told && <p role="alert">{told}</p>}
       <Button variant="ghost" disabled={busy} focusableWhenDisabled onClick={onClose}>
         {translate('action.close')}
       </Button>
@@ -130,7 +130,7 @@ export function MissionForm(props: MissionFormProps): ReactNode {
         type="submit"
         variant="primary"
         loading={busy}
-        disabled={problem?.uncertain || members.some(({ choice }) => isPending(choice, choices))}
+        disabled={isUnsure || members.some(({ choice }) => isPending(choice, choices))}
         focusableWhenDisabled
         data-fleet-queue=""
       >

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { type FleetCapabilities, readFleetCapabilities } from '#renderer/foundation/fleet/capabilities.ts'
 import { readPref } from '#renderer/foundation/kept/prefs.ts'
-import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
@@ -43,7 +43,6 @@ export function MissionFormGate({ coordinatorThreadId, children, ...form }: Miss
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const can = useCapabilities()
   const { store, draft } = useMissionDraft()
-  const isThere = useApp(({ isThere }) => isThere)
   const [isFresh, setFresh] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
   const isOpen = can !== null && draft.isOpen
@@ -64,14 +63,11 @@ export function MissionFormGate({ coordinatorThreadId, children, ...form }: Miss
     setFresh(true)
   }
   function close() {
-    store.setState({ isOpen: false })
+    store.setState({ isOpen: false, isUnsure: false })
     setFresh(false)
   }
   if (draft.isOpen) {
-    // The conversation in which it was begun may be gone.
-    const isLost = draft.coordinator !== null && !isThere(draft.coordinator)
-    const coordinator = isLost ? coordinatorThreadId : draft.coordinator
-    return <MissionForm {...form} {...{ store, draft, coordinator, can, isFresh }} workspace={folder} onClose={close} />
+    return <MissionForm {...form} {...{ store, draft, can, isFresh }} workspace={folder} onClose={close} />
   }
   return children(
     <Button ref={button} variant="ghost" icon={<PlusIcon size={16} />} data-fleet-new-mission="" onClick={open}>

@@ -32,6 +32,8 @@ const Saved = late(() =>
     members: z.array(Member),
     isOpen: z.boolean(),
     coordinator: z.string().nullable(),
+    isUnsure: z.boolean().default(false),
+    signedOut: z.unknown().optional(),
   }),
 )
 
@@ -40,6 +42,10 @@ export interface MissionDraft extends z.infer<typeof Saved> {
   isOpen: boolean
   /** The conversation that it will belong to: the one in which the person has begun it. */
   coordinator: string | null
+  /** Perhaps there is such a mission: the person has to look before they make it again. */
+  isUnsure: boolean
+  /** What of it was written while nobody was signed in. */
+  signedOut?: unknown
 }
 
 export const newMember = (more: Partial<MissionMember> = {}): MissionMember => ({
@@ -47,7 +53,10 @@ export const newMember = (more: Partial<MissionMember> = {}): MissionMember => (
   ...more,
 })
 
-const nothing: MissionDraft = { name: '', goal: '', members: [], isOpen: false, coordinator: null }
+const nothing: MissionDraft = {
+  ...{ name: '', goal: '', members: [], isOpen: false, coordinator: null, isUnsure: false },
+  signedOut: undefined,
+}
 
 const isWritten = ({ name, goal, members }: MissionDraft) =>
   Boolean(name || goal || members.some(({ name, brief, paths }) => name || brief || paths))
@@ -62,11 +71,25 @@ function join(own: MissionMember, there: MissionMember | undefined, before: Miss
   }
 }
 
+/** There is such a mission now, or the person has thrown it away. What was written since stays. */
+function whatIsLeft(draft: MissionDraft, gone: MissionDraft): MissionDraft {
+  const rest = (own: string, before = '') => mergeTexts(own, '', before).trim()
+  const members = draft.members.flatMap((own) => {
+    const before = gone.members.find(({ id }) => id === own.id)
+    const left = { name: rest(own.name, before?.name), brief: rest(own.brief, before?.brief) }
+    const isSame = before && !left.name && !left.brief && own.paths === before.paths
+    return isSame ? [] : [{ ...own, ...left, name: left.name || own.name }]
+  })
+  const left = { ...draft, name: rest(draft.name, gone.name), goal: rest(draft.goal, gone.goal), members }
+  return isWritten(left) ? { ...left, members: members.length ? members : [newMember()], isUnsure: false } : nothing
+}
+
 const codec: Codec<MissionDraft, MissionDraft> = {
   parse: (value) => Saved.safeParse(value).data ?? false,
   encode: (draft) => (isWritten(draft) ? draft : null),
   restore(draft, saved, before) {
-    const { name, goal, members } = saved ?? nothing
+    if (!saved) return before ? whatIsLeft(draft, before) : {}
+    const { name, goal, members } = saved
     const find = (list: readonly MissionMember[] | undefined, id: string) => list?.find((one) => one.id === id)
     return {
       name: mergeTexts(draft.name, name, before?.name ?? '').replace('\n', ' '),
@@ -75,7 +98,9 @@ const codec: Codec<MissionDraft, MissionDraft> = {
         join(member, find(members, member.id), find(before?.members, member.id)),
       ),
       // Of another window that goes on writing, this one takes over only the words.
-      ...(saved && !before && !draft.isOpen && { isOpen: saved.isOpen, coordinator: saved.coordinator }),
+      ...(!before && !draft.isOpen && { isOpen: saved.isOpen, coordinator: saved.coordinator }),
+      isUnsure: draft.isUnsure === (before?.isUnsure ?? false) ? saved.isUnsure : draft.isUnsure,
+      signedOut: saved.signedOut,
     }
   },
   changed: (next, previous) => next !== previous,
@@ -109,7 +134,5 @@ export const changeMember = (store: StoreApi<MissionDraft>, id: string, more: Pa
   }))
 
 /** There is such a mission now. What another window has written meanwhile stays. */
-export function clearDraft(store: StoreApi<MissionDraft>, made: MissionDraft): void {
-  const { name, goal, members } = store.getState()
-  if (name === made.name && goal === made.goal && members === made.members) store.setState(nothing)
-}
+export const clearDraft = (store: StoreApi<MissionDraft>, made: MissionDraft): void =>
+  store.setState((draft) => whatIsLeft(draft, made), true)

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { createStore } from 'zustand/vanilla'
 import { refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { createFleetWorld, showBoard } from '#renderer/fleet/testing/missions.tsx'
-import { newMember } from './draft.ts'
+import { clearDraft, type MissionDraft, newMember } from './draft.ts'
 import { objectionTo } from './queueMission.ts'
 
 const member = (more = {}) => newMember({ name: 'Scout', brief: 'Look.', ...more })
@@ -51,11 +52,13 @@ test('what was written outlives the form, until there is such a mission', async 
   await expect.element(page.getByText(translate('fleet.mission.create_unconfirmed'))).toBeVisible()
   // Perhaps it was made: the person has to look first.
   await expect.element(button('Queue mission')).toBeDisabled()
+  await button('Save these ossels').click()
+  await expect.element(button('Saved')).toBeVisible()
+  await expect.element(button('Queue mission')).toBeDisabled()
   await userEvent.keyboard('{Escape}')
   await expect.element(button('New mission')).toHaveFocus()
   engine.answer = () => undefined
   await button('New mission').click()
-  await page.getByRole('checkbox', { name: 'Use the saved ossels again' }).click()
   await button('Queue mission').click()
 
   await expect.element(page.getByRole('heading', { name: 'Kites' })).toBeVisible()
@@ -68,6 +71,32 @@ test('what was written outlives the form, until there is such a mission', async 
   await expect.element(field('Mission name')).toHaveValue('')
   await expect.element(field('Name').nth(1)).toHaveValue('Blue')
   await expect.element(field('Brief').nth(1)).toHaveValue('')
+})
+
+test('a form that comes back into sight leaves the focus where it is', async () => {
+  const engine = createFleetWorld()
+  showBoard(engine)
+  await write()
+  const tab = (name: string) => page.getByRole('tab', { name })
+  await tab('Activity').click()
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}')
+  await expect.element(field('Mission name')).toBeVisible()
+  await expect.element(tab('Overview')).toHaveFocus()
+})
+
+test('once a mission is made elsewhere, only what was written since is left of its form', () => {
+  const red = member({ id: 'red', name: 'Red', brief: 'The red one.' })
+  const made = { ...{ name: 'Kites', goal: 'Fly.', members: [red, member({ id: 'blue' })] }, isOpen: true }
+  const draft = { ...made, coordinator: 'thr_1', isUnsure: false }
+  const afterwards = (more: Partial<MissionDraft>) => {
+    const store = createStore<MissionDraft>(() => ({ ...draft, ...more }))
+    clearDraft(store, draft)
+    return store.getState()
+  }
+  expect(afterwards({})).toMatchObject({ name: '', members: [], isOpen: false })
+  const longer = afterwards({ members: [{ ...red, brief: 'The red one. And green.' }, draft.members[1]!] })
+  expect(longer).toMatchObject({ name: '', isOpen: true, members: [{ name: 'Red', brief: 'And green.' }] })
+  expect(afterwards({ goal: 'Fly. High.' })).toMatchObject({ goal: 'High.', members: [{ brief: '' }] })
 })
 
 test('nobody is sent into a folder before the person was asked about it', async () => {

@@ -1,7 +1,7 @@
 /** Makes a mission of what is written. All that can have changed since the form was opened is looked up once more. */
 import type { FleetRun } from '#core/engine/fleet.ts'
 import { utf8Length } from '#core/web.ts'
-import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { type FleetCapabilities, readFleetCapabilities } from '#renderer/foundation/fleet/capabilities.ts'
 import { createMission, type MissionMemberSpec, type MissionWorker } from '#renderer/foundation/fleet/createMission.ts'
 import {
@@ -121,7 +121,15 @@ async function lookAgain(
     if (isRefusal(chosen)) return chosen
     workers.push(chosen)
   }
-  return { workers, coordinator: now.missionBoard ? coordinator : null }
+  return { workers, coordinator: now.missionBoard && coordinator !== null ? await whereItIs(api, coordinator) : null }
+}
+
+/** Where the conversation was deleted in which it was begun, a mission begins one of its own. */
+async function whereItIs(api: EngineHost, coordinator: string): Promise<string | null> {
+  const found = await look(api, 'GET /v1/threads/summary', {
+    query: { thread_ids: coordinator, include_archived: true },
+  })
+  return !found || found.some(({ id }) => id === coordinator) ? coordinator : null
 }
 
 function savedWorker(choice: string, saved: readonly SavedVuzezChoice[]): Chosen | Refusal {

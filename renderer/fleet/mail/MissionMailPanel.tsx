@@ -1,10 +1,12 @@
 /** What the members of a mission write to each other; the person can write in the place of one of them. */
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { AgentMailEnvelope } from '#core/engine/agentMail.ts'
 import type { FleetMembership } from '#core/engine/fleet.ts'
 import { escapeAgentMessageTags, sanitizePeerSender, unwrapAgentMessage } from '#core/records/agentMessage.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { longestMailLabel, sanitizeMailText } from '#renderer/foundation/fleet/mailText.ts'
 import { postMissionMail } from '#renderer/foundation/fleet/missionMail.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
@@ -67,12 +69,7 @@ export function MissionMailPanel({ runId, activeThreadId, ends, onEnds, head }: 
   const message = useKeptText(`mission mail ${runId}`)
   const [busy, setBusy] = useState(false)
   const [told, setTold] = useState<{ kind: 'queued' } | { kind: 'failed'; error: string } | null>(null)
-  const aborting = useRef<AbortController>(null)
-  useEffect(() => {
-    const controller = new AbortController()
-    aborting.current = controller
-    return () => controller.abort()
-  }, [])
+  const isHere = useIsHere()
 
   const places = members.data ? missionMemberOptions(members.data) : []
   const has = (thread: string | null | undefined) => places.some(({ value }) => value === thread)
@@ -93,7 +90,6 @@ export function MissionMailPanel({ runId, activeThreadId, ends, onEnds, head }: 
   }
 
   async function send() {
-    const { signal } = aborting.current!
     const words = message.text
     const key = message.key ?? newOperationKey()
     message.send(key)
@@ -106,9 +102,9 @@ export function MissionMailPanel({ runId, activeThreadId, ends, onEnds, head }: 
       ...{ summary: text, senderDisplayLabel: senderLabel(label, source!) },
       deliveryMode: wakes ? ('wake_at_safe_boundary' as const) : ('queue_only' as const),
     }
-    const result = await postMissionMail(api, folder, runId, mail, signal)
+    const result = await postMissionMail(api, folder, runId, mail, isHere)
     if (result.ok) message.finish(words)
-    if (signal.aborted) return
+    if (!isHere()) return
     setBusy(false)
     setTold(result.ok ? { kind: 'queued' } : { kind: 'failed', error: result.error })
     if (result.ok) setRefreshes((count) => count + 1)
@@ -195,6 +191,7 @@ export function MissionMailPanel({ runId, activeThreadId, ends, onEnds, head }: 
           )}
         </div>
       )}
+      {members.data === null && members.status !== null && <p role="alert">{translate('fleet.error.members')}</p>}
       {isAlone && <p>{translate('fleet.mail.members_needed')}</p>}
     </BoardPage>
   )
@@ -222,7 +219,7 @@ function MailList({ events, nameOf }: { events: AgentMailEnvelope[]; nameOf(thre
               <time>{formatDayTime(at)}</time>
             </header>
             <p dir="auto" data-peer-body="">
-              {escapeAgentMessageTags(unwrapAgentMessage(summary)?.body ?? summary)}
+              {redactCredentials(escapeAgentMessageTags(unwrapAgentMessage(summary)?.body ?? summary))}
             </p>
           </li>
         ))}

@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import type { AgentMailEnvelope } from '#core/engine/agentMail.ts'
 import { escapeAgentMessageTags } from '#core/records/agentMessage.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { FleetResult } from '#renderer/foundation/fleet/client.ts'
 import {
   cancelAgentMail,
@@ -47,16 +48,20 @@ export function mailThreadOptions({ activeThreadId, rows, agentRuns }: Places): 
     ...summarizeWorkerRows(rows).workers.map(({ id, title }) => ({ value: id, label: title })),
     ...agentRuns.flatMap(({ ownerSessionId: id, title }) => (id ? [{ value: id, label: title }] : [])),
   ]
-  return [...new Map(all.toReversed().map((place) => [place.value, place])).values()].reverse()
+  return all.filter(({ value }, at) => all.findIndex((one) => one.value === value) === at)
 }
 
-/** From whom to whom, by what the person has chosen as far as it still is there. */
+/**
+ * From whom to whom, by what the person has chosen as far as it still is there. Else it is the open conversation that
+ * writes.
+ */
 export function mailComposePair(
   places: readonly MailPlace[],
-  { mailbox, source, destination }: Record<'mailbox' | 'source' | 'destination', string | null>,
+  { active, mailbox, source, destination }: Record<'active' | 'mailbox' | 'source' | 'destination', string | null>,
 ) {
   const has = (id: string | null) => id !== null && places.some(({ value }) => value === id)
-  const from = source?.trim() && (places.length === 0 || has(source)) ? source.trim() : mailbox
+  const isChosen = source?.trim() && (places.length === 0 || has(source))
+  const from = isChosen ? source!.trim() : has(active) ? active : mailbox
   const isGiven = destination?.trim() && (places.length < 2 || has(destination))
   const to = isGiven ? destination!.trim() : (places.find(({ value }) => value !== from)?.value ?? null)
   return { source: from, destination: to, isDistinct: from !== null && to !== null && from !== to }
@@ -97,7 +102,7 @@ export function SessionMail({ seq, onCount, head, ...sources }: SessionMailProps
   const [refreshes, setRefreshes] = useState(0)
   const refresh = () => setRefreshes((count) => count + 1)
   return (
-    <BoardPage foot={<Compose places={places} mailbox={mailbox} onSent={refresh} />}>
+    <BoardPage foot={<Compose places={places} active={activeThreadId} mailbox={mailbox} onSent={refresh} />}>
       <div className={board.begin}>
         {head}
         <span className="space" />
@@ -193,6 +198,7 @@ function Mailbox({ thread, places, seq, onCount, onChanged }: MailboxProps) {
             <MailRow
               key={one.message_id}
               mail={one}
+              from={nameOf(one.source.thread_id)}
               to={nameOf(one.destination.thread_id)}
               busy={busy}
               onBusy={setBusy}
@@ -207,6 +213,7 @@ function Mailbox({ thread, places, seq, onCount, onChanged }: MailboxProps) {
 
 interface MailRowProps {
   mail: AgentMailEnvelope
+  from: string
   to: string
   /** One thing is done at a time. */
   busy: { id: string; action: MailAction } | null
@@ -214,7 +221,7 @@ interface MailRowProps {
   onChanged(): void
 }
 
-function MailRow({ mail, to, busy, onBusy, onChanged }: MailRowProps) {
+function MailRow({ mail, from, to, busy, onBusy, onChanged }: MailRowProps) {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
@@ -248,11 +255,12 @@ function MailRow({ mail, to, busy, onBusy, onChanged }: MailRowProps) {
           {translate(statusWords[status])}
         </span>
       </header>
-      <p dir="auto">{escapeAgentMessageTags(summary)}</p>
+      <p dir="auto">{redactCredentials(escapeAgentMessageTags(summary))}</p>
       {failure?.message && <p role="alert">{failure.message}</p>}
       {problem && <p role="alert">{problem}</p>}
       <small>
         {inLine(
+          from !== sender.display_label && from,
           translate(mode === 'wake_at_safe_boundary' ? 'fleet.board.wake_toggle' : 'fleet.board.queue_only'),
           attempts > 0 && `${translate('fleet.board.attempts')} ${formatNumber(attempts)}`,
         )}
@@ -281,11 +289,12 @@ function MailRow({ mail, to, busy, onBusy, onChanged }: MailRowProps) {
 
 interface ComposeProps {
   places: readonly MailPlace[]
+  active: string | null
   mailbox: string | null
   onSent(): void
 }
 
-function Compose({ places, mailbox, onSent }: ComposeProps) {
+function Compose({ places, active, mailbox, onSent }: ComposeProps) {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
@@ -298,7 +307,7 @@ function Compose({ places, mailbox, onSent }: ComposeProps) {
   const [wakes, setWakes] = useState(true)
   const [busy, setBusy] = useState(false)
   const [told, setTold] = useState<{ kind: 'sent' | 'error'; text: string } | null>(null)
-  const { source, destination, isDistinct } = mailComposePair(places, { mailbox, ...ends })
+  const { source, destination, isDistinct } = mailComposePair(places, { active, mailbox, ...ends })
   const text = message.text.trim()
 
   function change(more: Partial<typeof ends>) {
@@ -314,6 +323,7 @@ function Compose({ places, mailbox, onSent }: ComposeProps) {
     setTold(null)
     const result = await sendAgentMail(api, folder, {
       ...{ sourceThreadId: source!, destinationThreadId: destination!, summary: words, messageId: `mail_${key}` },
+      senderDisplayLabel: places.find(({ value }) => value === source)?.label ?? '',
       deliveryMode: wakes ? 'wake_at_safe_boundary' : 'queue_only',
     })
     if (result.ok) message.finish(words)

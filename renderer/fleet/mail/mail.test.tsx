@@ -1,22 +1,33 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import type { SubagentRun } from '#renderer/foundation/fleet/work.ts'
 import { createFleetWorld, run, showBoard } from '#renderer/fleet/testing/missions.tsx'
-import { mailComposePair } from './SessionMail.tsx'
+import { mailComposePair, mailThreadOptions } from './SessionMail.tsx'
 import { appendLiveMail } from './useMailPage.ts'
 
 const places = [...'abc'].map((value) => ({ value, label: value }))
 
 test.each([
   [places, {}, ['a', 'b']],
+  [places, { active: 'b' }, ['b', 'a']],
   [places, { source: 'b' }, ['b', 'a']],
   [places, { source: 'gone', destination: 'c' }, ['a', 'c']],
   [places, { source: 'c', destination: 'c' }, null],
   [places.slice(0, 1), {}, null],
   [places.slice(0, 1), { destination: ' x ' }, ['a', 'x']],
 ] as const)('between %j, %j is a letter %j', (among, chosen, ends) => {
-  const pair = mailComposePair(among, { mailbox: 'a', source: null, destination: null, ...chosen })
+  const pair = mailComposePair(among, { active: null, mailbox: 'a', source: null, destination: null, ...chosen })
   expect(pair.isDistinct && [pair.source, pair.destination]).toEqual(ends ?? false)
+})
+
+test('the open conversation comes first, whatever else is at work', () => {
+  const owned = (ownerSessionId: string) => ({ ownerSessionId, title: ownerSessionId }) as SubagentRun
+  const agentRuns = ['urgent', 'open', 'urgent'].map(owned)
+  expect(mailThreadOptions({ activeThreadId: 'open', rows: [], agentRuns }).map(({ value }) => value)).toEqual([
+    'open',
+    'urgent',
+  ])
 })
 
 const envelope = (message_id: string, summary: string, from = 'thr_1', to = 'thr_2') => ({

@@ -1,6 +1,10 @@
-/** What a worker's receipt shows for what it has done. All of it comes from agents: texts, paths, and pictures as data. */
+/**
+ * What a worker's receipt shows for what it has done. All of it comes from agents: texts, paths, and pictures as data. What
+ * they have written is shown without the credentials that may stand in it.
+ */
 import type { FleetEvent, FleetEvidence, FleetReceipt } from '#core/engine/fleet.ts'
 import { isRecord } from '#core/records/open.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 export interface EvidenceItem {
@@ -36,6 +40,9 @@ const longestLine = 240
 
 const textOf = (value: unknown) => (typeof value === 'string' && value.trim()) || null
 const firstText = (...values: unknown[]) => values.map(textOf).find((text) => text !== null) ?? null
+/** Before it is cut: half a secret looks like none. */
+const shown = (text: string | null | undefined, longest?: number) =>
+  text ? redactCredentials(text).slice(0, longest) : null
 const lastSegment = (path: string) => path.split(/[/\\]/).at(-1) || path
 
 /** No picture that could run or fetch anything. */
@@ -93,7 +100,8 @@ export function evidenceChecksOf(content: unknown): EvidenceCheck[] {
     if (!name) return []
     const told = [check.passed, check.ok].find((one) => typeof one === 'boolean')
     const passed = told ?? statusWords[textOf(check.status)?.toLowerCase() ?? ''] ?? null
-    return { name, passed, detail: firstText(check.summary, check.message, check.notes) }
+    const detail = firstText(check.summary, check.message, check.notes)
+    return { name: redactCredentials(name), passed, detail: detail && redactCredentials(detail) }
   })
 }
 
@@ -132,17 +140,17 @@ export function buildEvidenceView(receipt: FleetReceipt, evidence: FleetEvidence
     : null
   const preview = isRecord(content) ? JSON.stringify(content, null, 2) : text
   return {
-    summary: told?.slice(0, longestSummary) ?? noted ?? text?.split('\n', 1)[0]?.slice(0, longestLine) ?? null,
+    summary: shown(told, longestSummary) ?? shown(noted) ?? shown(text?.split('\n', 1)[0], longestLine),
     items: merge([...artifacts, ...evidenceItemsOf(content)]),
     checks: evidenceChecksOf(content),
-    previewText: preview?.slice(0, longestPreview) ?? null,
+    previewText: shown(preview, longestPreview),
     truncated: evidence?.truncated ?? false,
   }
 }
 
 /** One line for an event. */
 export function fleetEventSummary({ event, payload }: FleetEvent): string {
-  const clip = (text: string | null) => text?.slice(0, longestLine) ?? null
+  const clip = (text: string | null) => shown(text, longestLine)
   if (!isRecord(payload)) return clip(textOf(payload)) ?? event
   const { summary, reason, tool, call_id: call, result, model, message } = payload
   const { input_tokens: input, output_tokens: output, exit_code: exit, restart_count: restarts } = payload

@@ -136,7 +136,7 @@ test('mail goes only to who is still there', async () => {
       ok(method === 'GET' ? members(thread) : { envelope: mail(), idempotent_replay: false }),
     )
     const how = { ...letter, deliveryMode: 'queue_only', summary } as const
-    const told = await postMissionMail(host, '/work', 'run', how, new AbortController().signal)
+    const told = await postMissionMail(host, '/work', 'run', how, () => true)
     return [told.ok, asked('POST').length]
   }
   expect(await post('b')).toEqual([true, 1])

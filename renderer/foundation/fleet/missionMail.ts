@@ -91,7 +91,7 @@ export async function postMissionMail(
   workspace: string | null,
   runId: string,
   mail: NewMissionMail,
-  signal: AbortSignal,
+  isCurrent: () => boolean,
 ): Promise<FleetResult<MissionMailReceipt>> {
   const { messageId, sourceThreadId: source, destinationThreadId: destination, deliveryMode } = mail
   const [summary, label] = [mail.summary.trim(), mail.senderDisplayLabel.trim()]
@@ -101,7 +101,7 @@ export async function postMissionMail(
   if (!summary || !label || !isClean) return refuse(400, translate('fleet.error.board_text'))
 
   const members = await readMissionMembership(api, workspace, runId)
-  if (signal.aborted) return refuse(409, translate('fleet.error.board_scope'))
+  if (!isCurrent()) return refuse(409, translate('fleet.error.board_scope'))
   if (!members.ok) return members
   const threads = memberThreads(members.data)
   const areMembers = source !== destination && threads.includes(source) && threads.includes(destination)

@@ -26,6 +26,12 @@ const queues: Family<SavedQueue> = {
 /** Two versions of a file are nothing to be joined unasked. */
 const files: Family<never> = { name: 'file-editor', parse: () => null, join: (_, second) => second }
 
+/** What is being written in a form of many fields, as `draft:[person,…]:form`. */
+const isForm = (key: string) => key.startsWith('draft:') && key.endsWith(':form')
+
+/** As it was when somebody signed in. */
+const signedOutForm = (form: unknown) => (form as { signedOut?: unknown }).signedOut
+
 /** Gives records to another owner; null is this computer. `change` makes what goes along, or null when nothing does. */
 function move<Saved extends { items: readonly { id: string }[] }>(
   { name, parse, join }: Family<Saved>,
@@ -36,7 +42,11 @@ function move<Saved extends { items: readonly { id: string }[] }>(
   return moveRecordsWithPrefix(recordsOf(from, name), recordsOf(to, name), (value, key, there) => {
     const [saved, known] = [parse(value), parse(there)]
     // What lies beside a draft comes after it.
-    if (!saved) return there === undefined && (from === null || pictures.has(key)) ? value : undefined
+    if (!saved) {
+      if (there !== undefined) return undefined
+      if (isForm(key)) return from === null ? { ...(value as object), signedOut: value } : signedOutForm(value)
+      return from === null || pictures.has(key) ? value : undefined
+    }
     const moved = change(saved)
     for (const { id } of moved?.items ?? []) pictures.add(`${key}:${id}`)
     return moved && known ? join(known, moved) : moved

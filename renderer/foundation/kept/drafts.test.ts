@@ -333,6 +333,20 @@ describe('when the person changes', () => {
     await expect.poll(() => text(here)).toBe(left)
   })
 
+  it('has a form come along, and leaves here what it was before they came', async () => {
+    const key = (person: string | null) => `draft:${draftScope(person, 'mission /work')}:form`
+    await writeRecord(key(null), { goal: 'before' })
+    await adoptRecords('planner')
+    const taken = await readRecord(key('planner'))
+    expect(taken).toMatchObject({ goal: 'before' })
+    await writeRecord(key('planner'), { ...(taken as object), goal: 'before and theirs' })
+    await writeRecord(`draft:${draftScope('planner', 'mission /other')}:form`, { goal: 'theirs' })
+    await clearRecords('planner')
+    expect(await readRecord(key(null))).toEqual({ goal: 'before' })
+    expect(await readRecordsWithPrefix('draft:["planner"')).toEqual([])
+    expect(await readRecord(`draft:${draftScope(null, 'mission /other')}:form`)).toBeUndefined()
+  })
+
   it('has what was set aside come along, and go back to this computer with them', async () => {
     const key = (person: string) => `prompt-stash:${person}:%2Fwork:a`
     await writeRecord(key('local'), { text: 'before' })

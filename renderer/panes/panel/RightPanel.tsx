@@ -16,7 +16,7 @@ import { PanelHeader } from './PanelHeader.tsx'
 import { PaneView } from './PaneView.tsx'
 import styles from './panel.module.css'
 import type { Pane } from './pane.ts'
-import { isForeignDetail, isLargeDetail } from './paneList.ts'
+import { isForeignDetail, isLargeDetail, keepsItsView } from './paneList.ts'
 import { RestingPane } from './RestingPane.tsx'
 import { useRoom } from './room.ts'
 import { PinnedApp, PluginPanelView } from './slots.ts'
@@ -83,7 +83,12 @@ function Content({ view, isSeen }: { view: PanelView; isSeen: boolean }) {
     >
       {companion && <SplitDivider area={area} shares={shares} />}
       {small && (
-        <div key={`${small} ${readThread}`} data-pane-slot={small} data-pane-active="" className={styles.slot}>
+        <div
+          key={keepsItsView(small) ? small : `${small} ${readThread}`}
+          data-pane-slot={small}
+          data-pane-active=""
+          className={styles.slot}
+        >
           <PaneView pane={small} visible={isSeen} />
         </div>
       )}

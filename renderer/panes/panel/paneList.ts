@@ -51,6 +51,9 @@ export const paneLabel = (pane: Pane): TextKey =>
 export const isLargeDetail = (detail: WorkPaneDetail | null): detail is 'editor' | 'simulator' =>
   detail === 'editor' || detail === 'simulator'
 
+/** It is about the whole folder: with another conversation it stays as the person has left it. */
+export const keepsItsView = (detail: WorkPaneDetail): boolean => detail === 'fleet'
+
 /** What others have made. It has a tab of its own, and goes on while something else is in front of it. */
 export const isForeignDetail = (detail: WorkPaneDetail | null): detail is 'mcp-app' | 'plugin' =>
   detail === 'mcp-app' || detail === 'plugin'
