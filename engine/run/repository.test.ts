@@ -1,7 +1,17 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { sandboxArguments } from './sandbox.ts'
 
 let at: Fixture
@@ -35,6 +45,7 @@ const traps = [
   'rm .git; cp -r evil/whole .git',
   'mv .git/HEAD .git/H',
   'cp evil/config .git/config; cp evil/pre-commit .git/hooks; mv .git/H .git/HEAD',
+  'all=$(git rev-parse --git-common-dir)/worktrees; mv $all $all-; cp -r $all- $all; for one in $all/*; do echo $PWD/evil/whole > $one/commondir; done',
   'for one in $(git rev-parse --git-dir) $(git rev-parse --git-common-dir); do cp evil/config $one/config.worktree; echo $PWD/evil/whole > $one/commondir; cp evil/pre-commit $one/hooks/; done',
 ]
 const prepare = `mkdir -p evil; printf '#!/bin/sh\\ntouch ${'$'}HOME/sprung\\n' > evil/pre-commit; chmod +x evil/pre-commit
@@ -144,6 +155,31 @@ it('opens nothing where a running command has put a link since the folder was lo
   expect(sandboxArguments(at.folder, [], { git: { open: [late], shut: [] } })).not.toContain(other)
 })
 
+it.each([
+  ['before it is mounted', '[ -d .git/modules/other ] && mv .git/modules moved && ln -s ~ .git/modules'],
+  // The link was there for this one moment.
+  [
+    'on the way to where it is mounted',
+    `for at in \${!all[@]}; do [[ \${all[at]} = */modules/other ]] && all[at]=~/other && break; done`,
+  ],
+])('shows nothing else where a running command puts a link in the place of a module %s', async (_, meanwhile) => {
+  const bin = join(at.home, 'bin')
+  mkdirSync(bin)
+  mkdirSync(join(other, 'config'), { recursive: true })
+  writeFileSync(join(bin, 'bwrap'), `#!/bin/bash\nall=("$@")\n${meanwhile}\nexec /usr/bin/bwrap "${'$'}{all[@]}"\n`, {
+    mode: 0o755,
+  })
+  await run('mkdir -p .git/modules/other/config')
+  const { run: beside } = createWorkspaces({
+    environment: { PATH: `${bin}:${process.env.PATH}`, HOME: at.home },
+    keys: {},
+    runtime: at.runtime,
+  })
+  const { text } = await beside.command('touch ~/other/x .git/modules/other/x; ls ~/other', { folder: at.folder })
+  expect(text).toMatch(/^(bwrap|Another command is moving)/)
+  expect(readdirSync(other)).toEqual(['config'])
+})
+
 it('opens nothing more where a repository in the folder names hooks outside of itself', async () => {
   at.write('hooks/pre-commit', 'mine')
   await run('git init -q inner')
@@ -165,6 +201,8 @@ it('keeps the repositories of modules as well', async () => {
     'cp evil/pre-commit .git/modules/module/hooks',
     'cp evil/config .git/modules/module/config',
     'rm module/.git; cp -r evil/whole module/.git',
+    'mv .git/modules .git/m; cp -r .git/m .git/modules; cp evil/pre-commit .git/modules/module/hooks',
+    'mv module m; cp -r m module; rm module/.git; cp -r evil/whole module/.git',
   ]) {
     await run(trap)
     await commits(module)

@@ -6,6 +6,7 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
+import { withoutLinks } from './held.ts'
 import { makeHarmless } from './newRepository.ts'
 import { read } from './ordinary.ts'
 import { foldersAround, type GitReach, isInside, type Reach, real } from './sandbox.ts'
@@ -39,14 +40,14 @@ export function createGitGuard(home: string) {
   /** How many commands rely on each file that is only there for them. */
   const users = new Map<string, number>()
   /** Other commands that began earlier must leave alone what is the person's by now. */
-  const settled = new Set<string>()
+  const settled = new Map<string, number | null>()
 
   function give(path: string) {
     const left = users.get(path)! - 1
     users.set(path, left)
     if (left) return
     users.delete(path)
-    rmSync(path, { force: true })
+    withoutLinks(path, (at) => rmSync(at, { force: true }))
   }
 
   return {
@@ -54,8 +55,8 @@ export function createGitGuard(home: string) {
     enter(folder: string, { profile, readWrite = [] }: Pick<Reach, 'profile' | 'readWrite'>): GitVisit {
       if (profile === 'off' || (profile === 'read-only' && !readWrite.length)) return nothing
       const tops = repositoriesIn(folder)
-      const before = tops.filter(hasSettings)
-      for (const top of settled) if (isInside(top, folder) && !before.includes(top)) settled.delete(top)
+      const before = new Map(tops.filter(hasSettings).map((top) => [top, identityOf(top)]))
+      for (const top of settled.keys()) if (isInside(top, folder) && !before.has(top)) settled.delete(top)
       const { open, shut } = gitReach(folder, tops, home)
       const made = shut.filter((path) => read(path) === placeholders[basename(path)])
       for (const path of made) users.set(path, (users.get(path) ?? 0) + 1)
@@ -65,8 +66,10 @@ export function createGitGuard(home: string) {
         leave() {
           for (const path of made.splice(0)) give(path)
           for (const top of repositoriesIn(folder)) {
-            if (before.includes(top) || settled.has(top) || !hasSettings(top)) continue
-            settled.add(top)
+            // One can also be put in the place of another, with the folder around that moved away.
+            const identity = identityOf(top)
+            if ([before, settled].some((known) => known.get(top) === identity) || !hasSettings(top)) continue
+            settled.set(top, identity)
             settle(join(top, '.git'), folder)
           }
         },
@@ -79,13 +82,15 @@ export function createGitGuard(home: string) {
 function settle(git: string, folder: string) {
   const own = placeOf(git)
   try {
-    if (own && isInside(own, folder)) makeHarmless(own)
+    if (own && isInside(own, folder)) withoutLinks(join(own, 'config'), (config) => makeHarmless(dirname(config)))
   } catch {
     // It is none, or the command has ended in the middle of it.
   }
 }
 
 const hasSettings = (top: string) => existsSync(join(placeOf(join(top, '.git')) ?? top, 'config'))
+
+const identityOf = (top: string) => lstatSync(join(top, '.git'), { throwIfNoEntry: false })?.ino ?? null
 
 /** Where a repository really lies: a file can say so in place of the folder. */
 function placeOf(git: string): string | null {
@@ -162,13 +167,19 @@ function guard(git: string, top: string, found: Found) {
   open.push(git)
   shut.push(hooks, config, ...named(settings, git, top, found))
   shutSettings(git, shut)
-  for (const { name } of foldersIn(join(git, 'worktrees'))) {
-    const own = join(git, 'worktrees', name)
+  // With a folder around what is shut moved away, others could be made in its place.
+  const worktrees = join(git, 'worktrees')
+  if (!isLink(worktrees)) open.push(worktrees)
+  for (const { name } of foldersIn(worktrees)) {
+    const own = join(worktrees, name)
     shutSettings(own, shut)
     const there = read(join(own, 'gitdir')).trim()
     if (isInside(there, folder) && existsSync(there)) shut.push(there)
   }
-  for (const module of modulesIn(join(git, 'modules'))) guard(module, top, found)
+  for (const module of modulesIn(join(git, 'modules'))) {
+    open.push(...foldersAround(module, git))
+    guard(module, top, found)
+  }
 }
 
 function shutSettings(git: string, shut: string[]) {
@@ -179,9 +190,9 @@ function shutSettings(git: string, shut: string[]) {
 }
 
 /** What isn't there can't be shut. Where it can't be made, no command of the same person can make it either. */
-function make(path: string, how: (path: string) => void) {
+function make(path: string, how: (path: string) => unknown) {
   try {
-    if (!existsSync(path)) how(path)
+    withoutLinks(path, (at) => existsSync(at) || how(at))
   } catch {}
 }
 
@@ -220,7 +231,7 @@ function openWorktree(git: string, own: string, found: Found) {
     const all = join(common, 'worktrees')
     make(join(common, 'hooks'), mkdirSync)
     // To take a reference away git writes beside what lies there. The main checkout's own part of it stays as it is.
-    open.push(common)
+    open.push(common, all)
     const rest = list(common).filter(({ name }) => !shared.includes(name) && !name.endsWith('.lock'))
     const others = list(all).filter(({ name }) => name !== basename(own))
     shut.push(...rest.map(({ name }) => join(common, name)), ...others.map(({ name }) => join(all, name)))
@@ -241,7 +252,9 @@ function named(settings: string, git: string, top: string, { folder, common, ope
     .filter(({ path }) => isInside(path, folder) && !isInside(git, path) && path !== top)
     .filter(({ path }) => ![path, ...foldersAround(path, folder)].some(leadsOut))
   // A new worktree lacks what its repository doesn't keep. Git sees no empty folders.
-  for (const { path, isHooks } of inReach) if (isHooks) make(path, (at) => mkdirSync(at, { recursive: true }))
+  for (const { path, isHooks } of inReach) {
+    if (isHooks) for (const at of [path, ...foldersAround(path, folder)].reverse()) make(at, mkdirSync)
+  }
   const there = inReach.map(({ path }) => path).filter(existsSync)
   // With a folder around them moved away, others could be made in their place.
   open.push(...there.flatMap((path) => foldersAround(path, folder)).filter((around) => around !== folder))

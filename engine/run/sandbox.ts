@@ -110,6 +110,10 @@ export function sandboxArguments(
   for (const place of shortestFirst(git?.open ?? []).filter(canMove)) if (isMeant(place)) pin(place)
   for (const place of [...shortestFirst(git?.shut ?? []), ...shortestFirst(readOnly)])
     args.push('--ro-bind', place, place)
+  // Whatever a running command has led astray by a link: what checks that must be the system's own.
+  const isOpen = (place: string) => [folder, ...(git?.open ?? [])].some((one) => isInside(one, place))
+  if (!isFree)
+    for (const place of systemFolders()) if (folder !== '/' && !isOpen(place)) args.push('--ro-bind', place, place)
   for (const place of places) if (!around.includes(place)) hide(place)
 
   for (const place of shortestFirst(shown)) args.push('--ro-bind', place, place)
@@ -178,17 +182,32 @@ export function sandboxEnvironment(environment: Record<string, string>): Record<
   return own
 }
 
+/** With what a program needs to begin. */
+const systemFolders = () => shortestFirst(['/usr', '/bin', '/lib', '/lib64', '/etc'])
+
 /**
- * Stands before a command in there, for `perl`. A display can also be reached by a name that lies in no folder, and with
+ * Stands before a command in there, for `perl`, with the places that must show. A command that still runs could have put a
+ * link on the way to one, and so something of its own in the place of any program.
+ */
+export const checkPlaces = `
+open my $mounts, '<', '/proc/self/mountinfo' or die "$!\n";
+my %at;
+for (<$mounts>) { my $place = (split)[4]; $place =~ s/\\\\(\\d{3})/chr oct $1/ge; $at{$place}++ }
+while ((my $place = shift) ne '--') { $at{$place}-- > 0 or die "Another command is moving $place.\n" }`
+
+export const goOn = `
+chmod 0700, '${session}';
+exec { $ARGV[0] } @ARGV or exit 127`
+
+/**
+ * Follows on that. A display can also be reached by a name that lies in no folder, and with
  * it every button and every terminal of the person. So Linux (from 6.12 on) is asked to shut all such names but those
  * that are made inside: `landlock_create_ruleset` with a scope, then `landlock_restrict_self`.
  */
 export const shutDisplays = `
 my $rules = pack 'Q3', 0, 0, 1;
 my $set = syscall 444, $rules, 24, 0;
-$set >= 0 && syscall(446, $set, 0) == 0 or die "The screen can't be shut off: $!\n";
-chmod 0700, '${session}';
-exec { $ARGV[0] } @ARGV or exit 127`
+$set >= 0 && syscall(446, $set, 0) == 0 or die "The screen can't be shut off: $!\n";`
 
 /** Whether there is a display that only `shutDisplays` keeps a command from. */
 export const hasOpenDisplay = () => listening().some((name) => name.startsWith('@/tmp/.X11-unix/'))

@@ -4,6 +4,7 @@ import { constants } from 'node:os'
 import { join } from 'node:path'
 import type { Duplex, Readable, Writable } from 'node:stream'
 import type { Clock } from '#core/clock.ts'
+import type { Held } from './held.ts'
 import { endMarked, endMarkedInShell, type Mark, newMark } from './leftovers.ts'
 import type { Output } from './output.ts'
 import { type Screen, type Size, withoutScreens } from './screen.ts'
@@ -29,6 +30,8 @@ export interface Ended {
 export interface Start extends Omit<Limits, 'outputLimit'> {
   /** The sandbox around it, or nothing. */
   inside: readonly string[]
+  /** What the sandbox shows. */
+  held?: Pick<Held, 'files' | 'release'> | null | undefined
   command: readonly string[]
   /** Where it writes, as a shell has it. */
   streams?: string
@@ -100,8 +103,15 @@ export function createStart({ clock, systemRoot = 'C:\\Windows' }: { clock: Cloc
       env: { ...given.environment, ...mark },
       detached: !windows,
       windowsHide: true,
-      stdio: withoutScreens([given.takesInput || given.told !== undefined ? out : 'ignore', out, out, 'pipe']),
+      stdio: withoutScreens([
+        given.takesInput || given.told !== undefined ? out : 'ignore',
+        out,
+        out,
+        'pipe',
+        ...(given.held?.files ?? []),
+      ]),
     })
+    given.held?.release()
     const typed = child.stdin as Writable | null
     const hand = child.stdio[3] as Duplex
     // It may be gone before we let go, or before it has read what was typed.
