@@ -140,7 +140,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   onPage((held, window) => {
     pages.set(held.page, held)
     zones.add(held.session)
+    const off = window.onFocus((focused) => focused && zones.look())
     held.session.onEnded(() => {
+      off()
       pages.delete(held.page)
       views.sights.forget(held.page)
     })

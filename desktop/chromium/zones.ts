@@ -13,20 +13,26 @@ export function createZones({ clock, zone }: { clock: Clock; zone(): string }) {
   const tell = (page: Session) => page.tell('Emulation.setTimezoneOverride', { timezoneId: now === atStart ? '' : now })
 
   function look() {
-    looks = pages.size > 0
-    if (!looks) return
     const before = now
     now = zone()
     if (now !== before) for (const page of pages) tell(page)
-    clock.after(onTheBeat(clock, lookEvery), look)
+  }
+
+  function goOn() {
+    looks = pages.size > 0
+    if (!looks) return
+    look()
+    clock.after(onTheBeat(clock, lookEvery), goOn)
   }
 
   return {
+    /** Whoever has just arrived and comes back to a window sees its hours at once. */
+    look,
     add(page: Session) {
       pages.add(page)
       page.onEnded(() => pages.delete(page))
       if (now !== atStart) tell(page)
-      if (!looks) look()
+      if (!looks) goOn()
     },
   }
 }

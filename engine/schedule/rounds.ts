@@ -44,7 +44,7 @@ const others = 5000
 const atOnce = 50
 /** So long somebody waits to hear that it has begun. */
 const patience = 2000
-/** The computer can be taken to another zone at any time. */
+/** The computer can be taken to another zone at any time, mostly while it sleeps. So this goes by the time of day. */
 const zoneEvery = 60_000
 
 const iso = (at: number) => new Date(at).toISOString()
@@ -98,7 +98,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   }
 
   const wentBack = () => clock.now() < before - late
-  const knowsZone = () => clock.elapsed() - zoneAt < zoneEvery
+  const knowsZone = () => Math.abs(clock.now() - zoneAt) < zoneEvery
 
   /** After a change of zone, or once the clock was set back, times are others. */
   async function retime() {
@@ -106,7 +106,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
     const isBack = wentBack()
     before = now
     if (!isBack && knowsZone()) return
-    zoneAt = clock.elapsed()
+    zoneAt = now
     zone = zoneNow(process.env)
     const isAstray = (one: Routine) => (isBack || one.zone !== zone) && one.next_run_at! > iso(now)
     const astray = store.read(activeRoutines).filter(isAstray)

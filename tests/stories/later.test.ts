@@ -45,29 +45,32 @@ test('a check-in comes though the last window was to close, and all hours follow
   await engine.request('POST', '/v1/automations', daily)
 
   await choose(page, 'Control+K', 'check in')
-  await page.getByRole('textbox', { name: 'What is it about?' }).fill('read later.txt')
+  const about = page.getByRole('textbox', { name: 'What is it about?' })
+  await about.fill('read later.txt')
   await pointer.press(button('Set check-in'))
+  await about.waitFor({ state: 'detached' })
   await choose(page, 'Control+K', 'automations', 'Open automations')
   const [checkIn] = await engine.request<Trigger[]>('GET', '/v1/triggers')
   const due = page.locator('[data-check-in]')
   await due.getByText(clockIn('Europe/Prague', checkIn!.fire_at)).waitFor()
 
-  // The host and each Engine look once a minute where the computer is.
+  // The host looks where the computer is when somebody comes back to a window, each Engine once a minute.
   goTo('Asia/Tokyo')
   await application.closeWindow(page)
   const asked = await application.dialog('message')
   await asked.getByText('2 automations won’t run until you open Ridavuz again.').waitFor()
   await pointer.press(asked.getByRole('button', { name: 'Cancel' }))
 
-  await until(
-    'the routine has followed',
-    async () => {
-      const [routine] = await engine.request<Automation[]>('GET', '/v1/automations')
-      return clockIn('Asia/Tokyo', routine!.next_run_at) === '09:00'
-    },
-    90_000,
-  )
-  await due.getByText(clockIn('Asia/Tokyo', checkIn!.fire_at)).waitFor({ timeout: 120_000 })
+  time.set(time.now() + 61_000)
+  await until('the routine has followed', async () => {
+    const [routine] = await engine.request<Automation[]>('GET', '/v1/automations')
+    return clockIn('Asia/Tokyo', routine!.next_run_at) === '09:00'
+  })
+  await until('its hours are those of there', async () => {
+    // Else rows look at the clock twice a minute.
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    return due.getByText(clockIn('Asia/Tokyo', checkIn!.fire_at)).isVisible()
+  })
   await page
     .locator('[data-routine]')
     .getByText(/^Next .*, 09:00$/)
@@ -78,4 +81,4 @@ test('a check-in comes though the last window was to close, and all hours follow
   const said = (await engine.thread(checkIn!.destination_thread_id!)).turns.map(({ input_summary: words }) => words)
   expect(said).toEqual(['list', 'read later.txt'])
   expect(await application.quit()).toBe(0)
-}, 240_000)
+})
