@@ -1,6 +1,7 @@
 /** Everything that the platform knows. It lives in memory; what must last also stands in one file, written whole. */
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import type { Repository } from './maintainer/repositories.ts'
 
 export interface Person {
   id: string
@@ -106,6 +107,8 @@ export interface Data {
   sessions: Session[]
   conversations: Conversation[]
   uploads: Upload[]
+  /** Those that the agent looks after. */
+  repositories: Repository[]
 }
 
 export interface Kept extends Data {
@@ -130,6 +133,7 @@ const first = (): Data => ({
   sessions: [],
   conversations: [],
   uploads: [],
+  repositories: [],
 })
 
 /** Without a file nothing outlives the process. */

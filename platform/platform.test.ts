@@ -184,3 +184,35 @@ test('a person’s records have the form that the application reads', async () =
   const file = { name: 'a.txt', mime: 'text/plain', dataBase64: 'YQ==', origin: { threadId: 't' } }
   expect(await ada.ask('POST', '/v1/files', file)).toMatchObject({ status: 201, file: { version: 1 } })
 })
+
+test('a ticket spends until it has reached its limit, goes on when it may, and is done in the end', async () => {
+  const clock = createTestClock(Date.now())
+  const { person } = await start({ clock })
+  const [ada, ben] = [await person('Ada'), await person('Ben')]
+  const { repositories } = await ada.ask('GET', '/api/maintainer/repositories')
+  const { id, repo, revision } = repositories[0]
+  const path = `/api/maintainer/repositories/${id}`
+  expect(await ben.ask('GET', `${path}/tickets`)).toMatchObject({ status: 404 })
+  const look = async () => {
+    const { tickets, spentTodayUsd } = await ada.ask('GET', `${path}/tickets`)
+    const { issue, state, spentUsd, limitUsd, result, ...ticket } = tickets[1]
+    return { ...ticket, stands: [state, spentUsd, limitUsd, spentTodayUsd], result: result?.url }
+  }
+  expect((await look()).stands).toEqual(['running', 0.62, 2, 4.65])
+  await clock.advance(100_000)
+  const waits = await look()
+  expect(waits.stands).toEqual(['needs_you', 2, 2, 6.03])
+  const allow = (seen: number) =>
+    ada.ask('POST', `/api/maintainer/tickets/${waits.id}/allowance`, { addUsd: 2 }, { 'if-match': `"${seen}"` })
+  expect(await allow(waits.revision - 1)).toMatchObject({ status: 409, error: { code: 'stale_revision' } })
+  expect((await allow(waits.revision)).status).toBe(200)
+  await clock.advance(100_000)
+  expect(await look()).toMatchObject({
+    stands: ['ready', 3, 4, 7.03],
+    result: `https://github.com/${repo}/pull/412`,
+  })
+
+  const limit = { perTicketUsd: 3, perDayUsd: 30 }
+  const changed = await ada.ask('PUT', `${path}/limit`, limit, { 'if-match': `"${revision}"` })
+  expect(changed.repository).toMatchObject({ revision: revision + 1, limit: { ...limit, changedBy: 'Ada' } })
+})

@@ -1,6 +1,6 @@
 /**
  * A small platform for development and tests: accounts, signing in through a browser, and conversations that people
- * share. It listens on this computer only, and keeps what must last in one file.
+ * share, and repositories that the agent looks after. It listens on this computer only, and keeps what must last in one file.
  */
 import type { AddressInfo } from 'node:net'
 import { type Clock, systemClock } from '#core/clock.ts'
@@ -15,6 +15,7 @@ import { ok, type OpenRoute } from './http/route.ts'
 import { createPlatformServer } from './http/server.ts'
 import { createAttempts } from './signIn/attempts.ts'
 import { lookRoutes } from './signIn/look.ts'
+import { maintainerRoutes } from './maintainer/routes.ts'
 import { signInPages } from './signIn/pages.ts'
 
 export interface PlatformOptions {
@@ -66,6 +67,7 @@ export async function startPlatform({
       ...accountRoutes({ data, sessions, clock }),
       ...conversationRoutes({ data, conversations, computers, clock }),
       ...inviteRoutes({ data, conversations, clock }),
+      ...maintainerRoutes({ data, clock }),
     ],
   })
   await new Promise<void>((done, failed) => {

@@ -1,5 +1,5 @@
 /** Shared conversations as their members see and change them. */
-import { ok, problem, notFound, type Answer, type Asked, type Route, text } from '#platform/http/route.ts'
+import { ifMatch, ok, problem, notFound, type Answer, type Asked, type Route, text } from '#platform/http/route.ts'
 import { type Conversation, findPerson, type Kept, type Role } from '#platform/data.ts'
 import type { Clock } from '#core/clock.ts'
 import type { createComputers } from './computer.ts'
@@ -39,11 +39,6 @@ export function conversationRoutes({ data, conversations, computers, clock }: Co
       return problem(428, 'membership_revision_required', { details: { currentRevision: revision } })
     if (known === revision) return null
     return problem(409, 'membership_revision_stale', { details: { currentRevision: revision } })
-  }
-
-  const ifMatch = ({ headers }: Asked) => {
-    const revision = /^"(\d+)"$/.exec(headers['if-match'] ?? '')?.[1]
-    return revision === undefined ? undefined : Number(revision)
   }
 
   return [

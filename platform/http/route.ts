@@ -4,7 +4,7 @@ import type { Person } from '#platform/data.ts'
 /** One thing that can be asked of the platform. */
 export interface Route {
   open?: undefined
-  method: 'GET' | 'POST' | 'PATCH' | 'DELETE'
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** `/v1/threads/{id}/people`: a name in braces takes one segment, which reaches the handler in `params`. */
   path: string
   handle(asked: Asked): Answer | Promise<Answer>
@@ -49,6 +49,12 @@ export const problem = (status: number, code: string, more: Record<string, unkno
 })
 
 export const notFound = problem(404, 'not_found')
+
+/** The revision that a change is made to. */
+export const ifMatch = ({ headers }: Pick<Asked, 'headers'>): number | undefined => {
+  const revision = /^"(\d+)"$/.exec(headers['if-match'] ?? '')?.[1]
+  return revision === undefined ? undefined : Number(revision)
+}
 
 export const text = (value: unknown, most = 512): string | undefined =>
   typeof value === 'string' && value.trim() !== '' && value.length <= most ? value.trim() : undefined

@@ -11,8 +11,10 @@ import {
   resumeAutomation,
   runAutomationNow,
 } from '#renderer/foundation/schedule/client.ts'
+import { getMaintainerState, maintainedById, maintainedNamed } from '#renderer/foundation/maintainer/state.ts'
 import type { TextValues } from '#renderer/foundation/texts/createTexts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { orNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
 import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { openRoutineHistory } from '#renderer/shell/stores/routineHistory.ts'
@@ -237,4 +239,81 @@ const taskActions: Action<'task'>[] = [
   },
 ]
 
-export const routinesActions = [...pageActions, ...routineActions, ...checkInActions, ...taskActions] as Action[]
+// Repositories -----------------------------------------------------------------------------------------------------------
+
+const repositoryActions: Action<'repository'>[] = [
+  {
+    on: ['repository'],
+    id: 'repository.open',
+    label: 'maintainer.action.open_repository',
+    menuKeys: chordBinding('Enter'),
+    group: 80,
+    palette: false,
+    opens: RoutinesSlot,
+    // Other lists have repositories too, and know them by ids of their own.
+    when: (_, { name }) => maintainedNamed(getMaintainerState(), name) !== undefined,
+    run: (_, { name }) => openRoutines('repository', maintainedNamed(getMaintainerState(), name)?.id),
+  },
+]
+
+const onTicket = { on: ['ticket'], palette: false } as const
+
+/** Only who is on the page of a repository needs it. */
+const askMaintainer = () => import('#renderer/foundation/maintainer/client.ts')
+
+const ticketActions: Action<'ticket'>[] = [
+  {
+    ...onTicket,
+    id: 'ticket.github',
+    label: 'maintainer.action.github',
+    letter: 'G',
+    group: 80,
+    when: (_, { url }) => url !== null,
+    run: (context, { url }) => orNotDone(context, () => context.api.openExternal(url!)),
+  },
+  {
+    ...onTicket,
+    id: 'ticket.pr',
+    label: 'action.open_pr',
+    letter: 'P',
+    group: 80,
+    when: (_, { pr }) => pr !== null,
+    run: (context, { pr }) => orNotDone(context, () => context.api.openExternal(pr!)),
+  },
+  {
+    ...onTicket,
+    id: 'ticket.allow',
+    label: 'maintainer.action.allow',
+    letter: 'A',
+    group: 81,
+    when: (_, { needs }) => needs,
+    async run(context, ticket) {
+      const repository = maintainedById(getMaintainerState(), ticket.repoId)
+      if (!repository) return
+      const { raiseTicketLimit } = await askMaintainer()
+      const raised = raiseTicketLimit(context.api, ticket.repoId, ticket, repository.limit.perTicketUsd)
+      await tell(context, raised, 'maintainer.allowed_more', { name: ticket.title })
+    },
+  },
+  {
+    ...onTicket,
+    id: 'ticket.stop',
+    label: 'action.stop',
+    letter: 'S',
+    group: 81,
+    when: (_, { needs, running }) => needs || running,
+    async run(context, { repoId, id, title }) {
+      const { stopTicket } = await askMaintainer()
+      await tell(context, stopTicket(context.api, repoId, id), 'routines.stopped', { name: title })
+    },
+  },
+]
+
+export const routinesActions = [
+  ...pageActions,
+  ...routineActions,
+  ...checkInActions,
+  ...taskActions,
+  ...repositoryActions,
+  ...ticketActions,
+] as Action[]

@@ -3,7 +3,8 @@ import { isUnderWay } from '#renderer/foundation/schedule/snapshot.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 /** The shape in the gutter of a row. */
-export type RowMark = 'running' | 'needs-you' | 'ready' | 'blocked' | 'stopped' | 'waiting' | 'planned' | 'paused'
+export type RowMark =
+  'running' | 'needs-you' | 'ready' | 'blocked' | 'stopped' | 'waiting' | 'planned' | 'paused' | 'repository'
 
 export interface RunState {
   mark: RowMark

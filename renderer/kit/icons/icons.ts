@@ -56,6 +56,7 @@ import {
   FileText,
   FlaskConical,
   Folder,
+  FolderGit2,
   FolderKanban,
   FolderPlus,
   FolderSearch,
@@ -254,6 +255,7 @@ export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
 export const QuoteIcon = /* @__PURE__ */ icon(Quote)
 export const RefreshIcon = /* @__PURE__ */ icon(RotateCw)
 export const RegexIcon = /* @__PURE__ */ icon(Regex)
+export const RepositoryIcon = /* @__PURE__ */ icon(FolderGit2)
 export const RescueIcon = /* @__PURE__ */ icon(LifeBuoy)
 export const RetryIcon = /* @__PURE__ */ icon(RotateCcw)
 export const RewindIcon = /* @__PURE__ */ icon(History)

@@ -2,6 +2,7 @@
 import { type ReactNode, useDeferredValue, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
+import { useMaintainer } from '#renderer/foundation/maintainer/state.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { formatNumber, formatRelativeTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -21,7 +22,7 @@ import { AccountTrouble } from './AccountTrouble.tsx'
 import { PullsFilters } from './PullsFilters.tsx'
 import { createPullsPage, type PullsPage as Page, unsifted } from './pageState.ts'
 import styles from './pulls.module.css'
-import { MoreButton, RepositorySection, RowsComing } from './RepositorySection.tsx'
+import { MaintainerButton, MoreButton, RepositorySection, RowsComing } from './RepositorySection.tsx'
 import { type ShownPulls, shownPulls } from './shown.ts'
 import { usePullsLoading } from './usePullsLoading.ts'
 import { useTriageKeys } from './useTriageKeys.ts'
@@ -53,6 +54,7 @@ export function PullsPage(): ReactNode {
   // A long list follows the letters in its own time.
   const asked = useDeferredValue(sieve)
   const shown = useMemo(() => shownPulls(state, asked, folder), [state, asked, folder])
+  const isMaintained = useMaintainer(({ repositories }) => repositories.length > 0)
   const now = useListClock()
   const search = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
@@ -62,6 +64,7 @@ export function PullsPage(): ReactNode {
   return (
     <div className={styles.pulls} aria-busy={isLoading}>
       <PlaceActions>
+        {isMaintained && <MaintainerButton repoId={null} />}
         <IconButton
           label={translate('pulls.refresh')}
           icon={<RefreshIcon />}

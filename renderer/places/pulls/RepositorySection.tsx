@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { isRepoName, splitRepoName } from '#core/pullRequests/names.ts'
+import { maintainedNamed, useMaintainer } from '#renderer/foundation/maintainer/state.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { pathBaseName } from '#renderer/foundation/state/list/folders.ts'
 import { formatRelativeTime } from '#renderer/foundation/texts/formats.ts'
@@ -15,6 +16,7 @@ import { pullRequests } from '#renderer/review/pulls/load.ts'
 import { usePullRequests } from '#renderer/review/pulls/state.ts'
 import type { PullRequestRepository } from '#renderer/review/pulls/types.ts'
 import { ActionContextMenu } from '#renderer/shell/actions/ActionMenus.tsx'
+import { openRoutines } from '#renderer/shell/stores/routines.ts'
 import { PullRequestRow } from './PullRequestRow.tsx'
 import type { PullsPage } from './pageState.ts'
 import styles from './pulls.module.css'
@@ -40,6 +42,17 @@ export function MoreButton({ root }: { root: string | null }): ReactNode {
   )
 }
 
+/** To the page of a repository that the Vuzez looks after, or to all of them (null). */
+export const MaintainerButton = ({ repoId }: { repoId: string | null }): ReactNode => (
+  <Button
+    variant="ghost"
+    data-size="compact"
+    onClick={() => (repoId === null ? openRoutines('routines') : openRoutines('repository', repoId))}
+  >
+    {translate('pulls.maintainer')}
+  </Button>
+)
+
 interface RepositoryProps {
   page: PullsPage
   repository: PullRequestRepository
@@ -62,13 +75,17 @@ export const RepositorySection = memo(function RepositorySection(props: Reposito
   const label = labelOf(repository, isOwned)
   // What ails all of them is said once, above.
   const isCommon = usePullRequests(({ accountProblem }) => accountProblem?.kind === problem?.kind)
+  const maintained = useMaintainer((state) => maintainedNamed(state, name)?.id)
   const head = (
     <header>
       <FolderIcon size={14} />
       <h3 title={local ? root : undefined}>{label}</h3>
       {state === 'ready' && <CountTicker value={rows.length} max={999} />}
       {!local && <Chip tone="muted">{translate('pulls.remote_badge')}</Chip>}
-      {!local && HOST_CAN.folders && <Folders page={page} repository={repository} />}
+      <span className={styles.offers}>
+        {maintained !== undefined && <MaintainerButton repoId={maintained} />}
+        {!local && HOST_CAN.folders && <Folders page={page} repository={repository} />}
+      </span>
     </header>
   )
   return (
@@ -103,7 +120,7 @@ function Folders({ page, repository }: Pick<RepositoryProps, 'page' | 'repositor
   const cloning = useStore(page.store, ({ cloning }) => cloning)
   const isOwn = cloning === repository.root
   return (
-    <span className={styles.folders}>
+    <>
       <Button variant="ghost" data-size="compact" onClick={() => void page.link()}>
         {translate('pulls.link_local_folder')}
       </Button>
@@ -119,6 +136,6 @@ function Folders({ page, repository }: Pick<RepositoryProps, 'page' | 'repositor
           {translate(isOwn ? 'pulls.cloning' : 'pulls.clone_into_folder')}
         </Button>
       )}
-    </span>
+    </>
   )
 }

@@ -5,6 +5,7 @@ import { useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 import { CheckInDialog } from './CheckInDialog.tsx'
 import { DeleteRoutineDialog } from './DeleteRoutineDialog.tsx'
 import { RoutineHistoryDialog } from './RoutineHistoryDialog.tsx'
+import { SpendingLimitDialog } from './SpendingLimitDialog.tsx'
 
 export function Dialogs(): ReactNode {
   const ask = useRoutinesOverlay(({ ask }) => ask)
@@ -13,6 +14,7 @@ export function Dialogs(): ReactNode {
     <>
       {ask?.kind === 'check_in' && <CheckInDialog key={ask.threadId} threadId={ask.threadId} />}
       {ask?.kind === 'delete' && <DeleteRoutineDialog key={ask.id} id={ask.id} name={ask.name} />}
+      {ask?.kind === 'limit' && <SpendingLimitDialog key={ask.repoId} repoId={ask.repoId} />}
       {history && <RoutineHistoryDialog key={history.id} {...history} />}
     </>
   )

@@ -8,6 +8,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { RoutineSuggestions } from '#renderer/routines/starters/RoutineSuggestions.tsx'
+import { RepositoriesSection } from '#renderer/routines/repository/RepositoriesSection.tsx'
 import { useDestinationText, useVuzezName } from '#renderer/routines/useDestinations.ts'
 import { useCommandContext } from '#renderer/shell/actions/commandContext.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
@@ -85,7 +86,7 @@ export function RoutinesList({ query, onQueryChange }: RoutinesListProps): React
           />
         )}
         {missed.length > 0 && <MissedRuns missed={missed} routines={snapshot.routines} />}
-        {!isFiltered && !isBlocked && snapshot.available && <RoutineSuggestions routines={lists.routines} />}
+        {!isFiltered && <RoutineSuggestions routines={!isBlocked && snapshot.available ? lists.routines : null} />}
         {isFiltered && countOf(shown) === 0 ? (
           <div className={styles.nothing} data-routines-no-matches="">
             <p>{translate('ui.list.no_results')}</p>
@@ -96,6 +97,7 @@ export function RoutinesList({ query, onQueryChange }: RoutinesListProps): React
         ) : (
           <Lists {...{ shown, isFiltered, isBlocked, isUnreachable, isLoading }} />
         )}
+        {!isFiltered && <RepositoriesSection />}
       </RowContext>
     </Sheet>
   )

@@ -1,6 +1,7 @@
 /** One row for all that runs by itself: how it stands, what it is about, and at its far end when, or what one can do. */
 import { type ReactNode, useContext, useId, useState, createContext } from 'react'
 import { ExecutionList, type ExecutionProps, executionPlace } from '#renderer/content/execution/ExecutionFacts.tsx'
+import type { TextValues } from '#renderer/foundation/texts/createTexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import {
@@ -9,6 +10,7 @@ import {
   ClockIcon,
   MoreIcon,
   PauseIcon,
+  RepositoryIcon,
   RoutinesIcon,
 } from '#renderer/kit/icons/icons.ts'
 import { Menu } from '#renderer/kit/menu/Menu.tsx'
@@ -29,6 +31,7 @@ interface InlineActionProps {
   id: ActionId
   target: ActionTarget
   label: TextKey
+  values?: TextValues
   /** It stands beside the state, and always. */
   urgent?: boolean
 }
@@ -37,7 +40,7 @@ interface InlineActionProps {
 const handsFocusInRow = handsFocusWithin('li')
 
 /** An action of the row's menu. What can't be done now has no button. */
-export function InlineAction({ id, target, label, urgent = false }: InlineActionProps): ReactNode {
+export function InlineAction({ id, target, label, values, urgent = false }: InlineActionProps): ReactNode {
   const context = useContext(RowContext)
   const action = findAction(id)
   if (!context || !action || actionAvailability(action, context, target) !== true) return null
@@ -49,7 +52,7 @@ export function InlineAction({ id, target, label, urgent = false }: InlineAction
       data-action={id}
       onClick={() => void action.run?.(context, target)}
     >
-      {translate(label)}
+      {translate(label, values)}
     </Button>
   )
 }
@@ -58,6 +61,7 @@ const icons: Partial<Record<RowMark, ReactNode>> = {
   planned: <RoutinesIcon />,
   waiting: <ClockIcon />,
   paused: <PauseIcon />,
+  repository: <RepositoryIcon />,
   stopped: <i className={styles.stopped} />,
 }
 
@@ -76,7 +80,7 @@ interface RowProps {
   line: string
   /** When, or how it has ended. */
   state: string
-  target: ActionTarget<'routine' | 'check_in' | 'task'>
+  target: ActionTarget<'routine' | 'check_in' | 'task' | 'repository' | 'ticket'>
   onOpen: (() => void) | null
   urgent?: ReactNode
   /** They take the state's place under the pointer. */

@@ -6,7 +6,7 @@ import styles from './routines.module.css'
 
 interface SectionProps {
   /** For who looks for it on the page. */
-  name: 'missed' | 'suggestions' | 'scheduled' | 'check-ins' | 'tasks'
+  name: 'missed' | 'suggestions' | 'scheduled' | 'check-ins' | 'tasks' | 'repositories' | 'tickets' | 'would-have-done'
   title: string
   /** Before the title. */
   lead?: ReactNode

@@ -2,13 +2,14 @@
 import { type ReactNode, use, useState } from 'react'
 import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
+import { useMaintainer } from '#renderer/foundation/maintainer/state.ts'
 import { describeRrule } from '#renderer/foundation/schedule/schedules.ts'
 import type { Routine } from '#renderer/foundation/schedule/snapshot.ts'
 import { AppContext, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { MoonIcon, SunIcon } from '#renderer/kit/icons/icons.ts'
+import { MoonIcon, RepositoryIcon, SunIcon } from '#renderer/kit/icons/icons.ts'
 import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
@@ -21,26 +22,33 @@ const icons: Record<StarterId, ReactNode> = { brief: <SunIcon />, evening: <Moon
 
 const isAny = (_: string): _ is string => true
 
-export function RoutineSuggestions({ routines }: { routines: readonly Routine[] }): ReactNode {
+interface SuggestionsProps {
+  /** Null while none can be made. */
+  routines: readonly Routine[] | null
+}
+
+export function RoutineSuggestions({ routines }: SuggestionsProps): ReactNode {
   // Draws anew when some are hidden in another window.
   usePref('routines.hidden', isAny, '')
   const hidden = readPrefList('routines.hidden')
-  const cards = starterIds.filter(
-    (id) => !hidden.includes(id) && !routines.some(({ name }) => name === starterRoutine(id).name),
-  )
-  if (cards.length === 0) return null
+  const canWatch = useMaintainer(({ available }) => available !== null) && !hidden.includes('repository')
+  const starters = routines
+    ? starterIds.filter((id) => !hidden.includes(id) && !routines.some(({ name }) => name === starterRoutine(id).name))
+    : []
+  if (starters.length === 0 && !canWatch) return null
   return (
     <Section name="suggestions" title={translate('routines.suggested')}>
       <ul>
-        {cards.map((id) => (
-          <Suggestion key={id} id={id} />
+        {starters.map((id) => (
+          <StarterCard key={id} id={id} />
         ))}
+        {canWatch && <WatchCard />}
       </ul>
     </Section>
   )
 }
 
-function Suggestion({ id }: { id: StarterId }) {
+function StarterCard({ id }: { id: StarterId }) {
   const app = use(AppContext)!
   const api = useHost(({ api }) => api)
   const workspace = useHost(({ state }) => state.workspace)
@@ -61,6 +69,49 @@ function Suggestion({ id }: { id: StarterId }) {
     if (document.activeElement === button) focusNeighbourOf(button.closest('li')!)
   }
 
+  return (
+    <Card
+      {...{ id, name, busy }}
+      icon={icons[id]}
+      line={translate(`routines.${id}.line`, { name: vuzez })}
+      when={describeRrule(rrule)}
+      onStart={(button) => void start(button)}
+    />
+  )
+}
+
+/** Leads to the repositories, further down. */
+function WatchCard() {
+  const vuzez = useVuzezName()
+  function show() {
+    const section = document.querySelector<HTMLElement>('[data-routines-section="repositories"]')
+    section?.querySelector('h2')?.scrollIntoView({ block: 'start' })
+    section?.querySelector('button')?.focus({ preventScroll: true })
+  }
+  return (
+    <Card
+      id="repository"
+      name={translate('maintainer.suggest.title')}
+      icon={<RepositoryIcon />}
+      line={translate('maintainer.suggest.line', { name: vuzez })}
+      onStart={show}
+    />
+  )
+}
+
+interface CardProps {
+  id: StarterId | 'repository'
+  name: string
+  icon: ReactNode
+  line: string
+  when?: string
+  busy?: boolean
+  onStart(button: HTMLElement): void
+}
+
+function Card({ id, name, icon, line, when, busy = false, onStart }: CardProps) {
+  const toasts = useToastManager()
+
   function hide(button: HTMLElement) {
     focusNeighbourOf(button.closest('li')!)
     changePrefList('routines.hidden', (ids) => [...ids.filter((other) => other !== id), id])
@@ -72,11 +123,11 @@ function Suggestion({ id }: { id: StarterId }) {
     <li className={styles.row} data-suggestion={id}>
       <div className={styles.start}>
         <span className={styles.mark} aria-hidden>
-          {icons[id]}
+          {icon}
         </span>
         <span className={styles.words}>
           <h3 className="cut">{name}</h3>
-          <small className="cut">{translate(`routines.${id}.line`, { name: vuzez })}</small>
+          <small className="cut">{line}</small>
         </span>
       </div>
       <Button
@@ -84,12 +135,12 @@ function Suggestion({ id }: { id: StarterId }) {
         aria-label={`${translate('routines.start')}: ${name}`}
         loading={busy}
         data-suggestion-start=""
-        onClick={({ currentTarget }) => void start(currentTarget)}
+        onClick={({ currentTarget }) => onStart(currentTarget)}
       >
         {translate('routines.start')}
       </Button>
       <div className={styles.fate}>
-        <span className={styles.state}>{describeRrule(rrule)}</span>
+        <span className={styles.state}>{when}</span>
         <span className={styles.ways}>
           <Button
             variant="ghost"

@@ -1,7 +1,7 @@
 /** For tests: an Engine that knows routines, check-ins and tasks, and notes what it is asked to change. */
 import { createWorld, type World } from '#renderer/foundation/state/testing/world.ts'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import type { RequestResult } from '#core/records/requests.ts'
+import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 
 type Fields = Record<string, unknown>
 
@@ -31,10 +31,14 @@ export function createRoutineWorld() {
     runs: [] as Fields[],
     /** What a change is answered with. */
     answer: (_line: string, _body: unknown): RequestResult | undefined => undefined,
+    /** What the platform answers. */
+    platform: (_request: RequestEnvelope): RequestResult | undefined => undefined,
     /** "METHOD path" with the body. */
     changes: [] as { line: string; body: Fields; key: string | undefined }[],
   }
-  world.answer = (line, { method, body, operationKey }) => {
+  world.answer = (line, request) => {
+    const { target, method, body, operationKey } = request
+    if (target === 'platform') return engine.platform(request)
     const path = line.split(' ')[1]!.split('?')[0]!
     if (!/^\/v1\/(automations|triggers|tasks)/.test(path)) return undefined
     if (method !== 'GET') {

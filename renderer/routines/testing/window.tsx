@@ -25,12 +25,13 @@ function Page() {
 
 type Engine = ReturnType<typeof createRoutineWorld>
 
-export function showRoutines(prepare: (engine: Engine) => void = () => {}): Engine {
+/** `more` of the host's state. */
+export function showRoutines(prepare: (engine: Engine) => void = () => {}, more = {}): Engine {
   const engine = createRoutineWorld()
   engine.world.thread('notes', { title: 'Notes for release 2.8', workspace: '/work' })
   prepare(engine)
   // What is written is kept for each person.
-  const state = hostState({}, crypto.randomUUID())
+  const state = hostState(more, crypto.randomUUID())
   showInWindow(<Page />, { world: engine.world, state })
   openRoutines()
   onTestFinished(() => {

@@ -78,8 +78,10 @@ interface Targets {
     repoId: string
     title: string
     url: string | null
+    /** What has come of it. */
     pr: string | null
-    needs: string | null
+    /** It has spent what it may. */
+    needs: boolean
     running: boolean
     revision: number
   }

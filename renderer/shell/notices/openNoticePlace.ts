@@ -26,12 +26,14 @@ export function openNoticePlace(place: string, reveal: (id: string) => void): vo
   const isConversation = kind === 'conversation'
   const isPlace = kind === 'place' && rest === 'environments'
   const isRoutines = kind === 'place' && rest === 'automations'
+  const isRepository = kind === 'repository'
   const isPage = kind === 'customize' && customizePages.includes(rest)
-  if (!isConversation && !isPlace && !isRoutines && !isPage) return
+  if (!isConversation && !isPlace && !isRoutines && !isRepository && !isPage) return
   // They would lie over what the person wants to see.
   if (currentRoute().kind === 'settings') closeSettings()
   if (isPlace) openPlace({ kind: 'environments' })
   if (isRoutines) openRoutines()
+  if (isRepository) openRoutines('repository', rest)
   if (isPage) openCustomize(rest as CustomizePage)
   if (!isConversation) return
   markFinishedSeen(rest)

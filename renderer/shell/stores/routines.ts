@@ -15,6 +15,8 @@ export type RoutinesAsk =
   /** Without a conversation: the one that is open. */
   | { kind: 'check_in'; threadId: string | null }
   | { kind: 'delete'; id: string; name: string }
+  /** What the work in a repository may cost. */
+  | { kind: 'limit'; repoId: string }
 
 export interface RoutinesOverlayState {
   open: boolean

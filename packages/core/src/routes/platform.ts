@@ -59,6 +59,14 @@ export const platformRoutes = {
   '/api/integrations/github/bindings': 'GET POST',
   '/api/integrations/github/installations/repositories': 'GET',
 
+  // Repositories that are looked after
+  '/api/maintainer/repositories': 'GET',
+  '/api/maintainer/repositories/{id}': 'PATCH',
+  '/api/maintainer/repositories/{id}/limit': 'PUT',
+  '/api/maintainer/repositories/{id}/tickets': 'GET',
+  '/api/maintainer/tickets/{id}/allowance': 'POST',
+  '/api/maintainer/tickets/{id}/stop': 'POST',
+
   // Organizations and policy
   '/api/organizations': 'GET',
   '/api/organizations/{id}': 'GET',
