@@ -136,11 +136,19 @@ describe('a command', () => {
     await expect.poll(() => running(mark)).toBe(false)
   })
 
-  it.each(['sandboxed', 'plain'])('ends with the Engine, even a killed one (%s)', async (how) => {
+  it.each([
+    ['sandboxed', '.command(line, { folder })'],
+    ['plain', '.command(line, { folder })'],
+    // Whoever has set it up may have named other programs for it than the usual ones.
+    [
+      'plain',
+      `.talk({ file: '/bin/sh', args: ['-c', line], folder, reach: {}, environment: { PATH: folder }, hear() {} })`,
+    ],
+  ])('ends with the Engine, even a killed one (%s, %s)', async (how, call) => {
     const program = join(root, 'engine.mjs')
     const entry = `import { createRun } from './run.ts'
       const [PATH, folder, line] = process.argv.slice(2)
-      createRun({ environment: { PATH }, keys: [], hidden: [] }).command(line, { folder })`
+      createRun({ environment: { PATH }, keys: [], hidden: [] })${call}`
     const resolveDir = import.meta.dirname
     buildSync({
       stdin: { contents: entry, resolveDir },
@@ -152,7 +160,7 @@ describe('a command', () => {
     const mark = `${5000 + Math.floor(Math.random() * 1e6)}.5`
     const path = how === 'plain' ? withoutSandbox() : process.env.PATH!
     // One stays in the command's group, the other doesn't.
-    const line = `(/usr/bin/setsid sleep ${mark} &); sleep ${mark}; true`
+    const line = `(/usr/bin/setsid /usr/bin/sleep ${mark} &); /usr/bin/sleep ${mark}; true`
     const engine = spawn(process.execPath, [program, path, folder, line], { stdio: 'inherit' })
     try {
       await expect.poll(() => running(mark)).toBe(true)

@@ -115,7 +115,8 @@ export function createRun({ environment, keys, hidden, clock = systemClock }: Ru
   async function talk({ file, args, folder, reach, environment, hear, complain = () => {} }: TalkStart): Promise<Talk> {
     const own = environment ? { ...sparseEnvironment(base), ...environment } : base
     const { ended, input, stop } = start({
-      ...(reach ? await boxes.around(folder, own, reach) : { inside: [], environment: own, endsAll: true }),
+      ...(reach ? await boxes.around(folder, own, reach) : { inside: [], environment: own }),
+      endsAll: true,
       folder,
       command: [file, ...args],
       output: { write: hear, left: 0 },

@@ -73,7 +73,8 @@ const grace = 2000
 function kept({ command, streams = '', asks = 'TERM', screen }: Start, mark: Mark | null) {
   if (windows) return command
   const end = `${mark ? endMarkedInShell(mark) : ''}kill -KILL 0`
-  const keeper = `{ read -r _ <&3; trap '' ${asks}; kill -${asks} 0; sleep ${grace / 1000}; ${end}; } >/dev/null 2>&1 &`
+  // Whoever has given it an environment may have thought of the program alone.
+  const keeper = `{ PATH="$PATH:/usr/bin:/bin"; read -r _ <&3; trap '' ${asks}; kill -${asks} 0; sleep ${grace / 1000}; ${end}; } >/dev/null 2>&1 &`
   return ['/bin/sh', '-c', `${screen?.take ?? ''}${keeper} exec 3<&-; exec "$@"${streams}`, 'sh', ...command]
 }
 

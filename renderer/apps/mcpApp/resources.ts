@@ -1,4 +1,5 @@
 /** The pages of apps, as their servers have last sent them. */
+import { systemClock } from '#core/clock.ts'
 import { type McpResourceResult, readMcpResource } from '#renderer/apps/connectors/calls.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 
@@ -26,14 +27,14 @@ export function readMcpAppResource(api: EngineHost, place: McpAppPlace, force = 
   const { scopeKey, server, uri, workspace } = place
   const key = JSON.stringify([scopeKey, server, uri])
   const known = resources.get(key)
-  if (known && (known.since === null || (!force && Date.now() - known.since < HELD_MS))) return known.answer
+  if (known && (known.since === null || (!force && systemClock.elapsed() - known.since < HELD_MS))) return known.answer
 
   const held: Held = { answer: readMcpResource(api, server, uri, workspace), since: null }
   resources.delete(key)
   resources.set(key, held)
   if (resources.size > MOST_HELD) resources.delete(resources.keys().next().value!)
   void held.answer.then(({ ok }) => {
-    held.since = Date.now()
+    held.since = systemClock.elapsed()
     if (!ok && resources.get(key) === held) resources.delete(key)
   })
   return held.answer

@@ -1,4 +1,5 @@
 /** Where commands come from beside the window's own actions. What was read is good for half a minute, or until it changes. */
+import { systemClock } from '#core/clock.ts'
 import type { EngineCommand } from '#core/engine/commands.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { listPlugins, listSkills, type PluginRow, type SkillRow } from './slots.ts'
@@ -21,7 +22,7 @@ function createCache<Value>() {
     read(api: EngineHost, key: string, ask: () => Promise<Value | null>): Promise<Value | null> {
       const known: Known = hosts.get(api) ?? new Map()
       hosts.set(api, known)
-      for (const [old, { until }] of known) if (until <= Date.now()) known.delete(old)
+      for (const [old, { until }] of known) if (until <= systemClock.elapsed()) known.delete(old)
       const fresh = known.get(key)
       if (fresh) return fresh.answer
       const answer = ask()
@@ -30,7 +31,7 @@ function createCache<Value>() {
           if (value === null && known.get(key)?.answer === answer) known.delete(key)
           return value
         })
-      known.set(key, { until: Date.now() + FRESH_MS, answer })
+      known.set(key, { until: systemClock.elapsed() + FRESH_MS, answer })
       return answer
     },
   }

@@ -1,4 +1,5 @@
 /** Which files the person has seen. A file that has changed since counts as unseen. */
+import { systemClock } from '#core/clock.ts'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { words } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
@@ -67,7 +68,7 @@ export function useViewed(review: readonly (string | null)[], files: readonly Re
       changePref(key, (text) => {
         const { [file.path]: before, ...others } = parseMarks(text)
         const left = before === now ? others : { ...others, [file.path]: now }
-        press.current = { path: file.path, left, at: Date.now() }
+        press.current = { path: file.path, left, at: systemClock.elapsed() }
         return marksText(left)
       })
     },
@@ -80,7 +81,7 @@ export function useViewed(review: readonly (string | null)[], files: readonly Re
       const text = readPref(key)
       if (!last || text === marksText(last.left)) return
       press.current = null
-      const whole = Date.now() - last.at < unheardMs ? putBack(text, last) : text
+      const whole = systemClock.elapsed() - last.at < unheardMs ? putBack(text, last) : text
       if (whole !== text) writePref(key, whole)
     })
   }, [key])

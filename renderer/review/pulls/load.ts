@@ -53,7 +53,7 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
     !merged.some((one) => one.number === number && holdsFolder(repository, one.root))
 
   function put(repositories: readonly PullRequestRepository[], more: Partial<PullRequestStoreState> = {}) {
-    merged = merged.filter(({ at }) => clock.now() - at < mergedMs)
+    merged = merged.filter(({ at }) => clock.elapsed() - at < mergedMs)
     const open = repositories.map((one) => {
       const pullRequests = one.pullRequests.filter(({ number }) => isOpen(one, number))
       return pullRequests.length === one.pullRequests.length ? one : { ...one, pullRequests }
@@ -153,7 +153,7 @@ export function createPullRequestLoader(store: StoreApi<PullRequestStoreState>, 
     },
     /** It is no longer listed, whatever the code host still says. */
     settle(pull: MergedPullRequest): void {
-      merged.push({ ...pull, at: clock.now() })
+      merged.push({ ...pull, at: clock.elapsed() })
       put(state().repositories)
     },
     /** Something has happened to them. Nobody waits for a list that nobody has asked for. */

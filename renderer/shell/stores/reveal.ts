@@ -1,4 +1,5 @@
 /** Somebody outside a conversation has asked to see what it waits for. Its view does that as soon as it can. */
+import { systemClock } from '#core/clock.ts'
 import { createStore } from 'zustand/vanilla'
 import { useStore } from 'zustand'
 
@@ -22,14 +23,15 @@ export interface RevealRequest extends Need {
 const request = createStore<RevealRequest | null>(() => null)
 let nonces = 0
 
-export const revealNeed = (need: Need): void => request.setState({ ...need, at: Date.now(), nonce: ++nonces }, true)
+export const revealNeed = (need: Need): void =>
+  request.setState({ ...need, at: systemClock.elapsed(), nonce: ++nonces }, true)
 
 export const clearReveal = (): void => request.setState(null, true)
 
 export function pendingReveal(id: string): RevealRequest | null {
   const asked = request.getState()
   if (asked?.id !== id) return null
-  if (Date.now() - asked.at < REVEAL_MS) return asked
+  if (systemClock.elapsed() - asked.at < REVEAL_MS) return asked
   clearReveal()
   return null
 }

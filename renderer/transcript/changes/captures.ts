@@ -1,4 +1,5 @@
 /** What the Engine has recorded of each call. It is asked once for each: what a call has done doesn't change any more. */
+import { systemClock } from '#core/clock.ts'
 import type { CallChanges } from '#core/engine/git.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
@@ -58,7 +59,7 @@ export async function captureCallChanges(
     if (!old || old.changes.state === 'pending') return false
     const { state, reason } = old.changes
     // Nobody will ever know more of a call that can't be told from others.
-    return state === 'captured' || reason === 'call_not_bounded' || Date.now() - old.at < unavailableMs
+    return state === 'captured' || reason === 'call_not_bounded' || systemClock.elapsed() - old.at < unavailableMs
   }
   const missing = calls.filter((call) => !isSettled(call))
   await runWithConcurrencyLimit(missing, askedAtOnce, async (call) => {
@@ -67,7 +68,7 @@ export async function captureCallChanges(
       params,
       query: { limit: 1000 },
     })
-    captures.set(keyOf(call), { changes: told.body ?? unread, at: Date.now() })
+    captures.set(keyOf(call), { changes: told.body ?? unread, at: systemClock.elapsed() })
   })
   return missing.some((call) => captures.get(keyOf(call))?.changes.state === 'pending')
 }

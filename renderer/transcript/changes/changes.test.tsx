@@ -59,14 +59,14 @@ test.each<[string, boolean, CallChanges | null, object]>([
 })
 
 test('of a call that can’t be told from others nobody asks again and again', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const answers = { mixed: ok(unavailable('call_not_bounded')), late: refusal(404) }
   const { host, sent } = createFakeHost(({ path }) => answers[path.includes('mixed') ? 'mixed' : 'late'])
   const calls = Object.keys(answers).map((call) => ({ turn: 't', call }))
   for (const _ of [1, 2]) {
     await captureCallChanges(host, 'thread', calls)
-    vi.setSystemTime(Date.now() + 60_000)
+    vi.advanceTimersByTime(60_000)
   }
   expect(sent.map(({ path }) => /calls\/(\w+)/.exec(path)![1])).toEqual(['mixed', 'late', 'late'])
 })

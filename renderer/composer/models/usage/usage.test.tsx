@@ -96,6 +96,8 @@ test('keeps an answer for a minute, shares one that is under way, and keeps no f
   await load()
   await load()
   expect(asked()).toBe(2)
+  // It was hours ahead, and somebody puts it right.
+  clock.set(clock.now() - 7_200_000)
   await clock.advance(60_000)
   await load()
   expect(asked()).toBe(3)

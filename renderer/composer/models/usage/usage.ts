@@ -44,14 +44,14 @@ export function createUsageStore(clock: Clock = systemClock) {
     async load(host: EngineHost & Pick<HostApi, 'state'>, key: string, period: Period, isForced = false) {
       const { usage = null, isLoading = false, at = 0 } = store.getState().get(key) ?? {}
       // What couldn't be told isn't worth keeping.
-      const isFresh = usage?.spent && clock.now() - at < FRESH_MS
+      const isFresh = usage?.spent && clock.elapsed() - at < FRESH_MS
       if (isLoading || (isFresh && !isForced)) return
       keep(key, { usage, isLoading: true, at })
       const [spent, agents] = await Promise.all([
         loadUsageByProvider(host, usageSince(period, new Date(clock.now()))),
         loadAgentQuotas(host),
       ])
-      keep(key, { usage: { spent: spent?.buckets ?? null, agents }, isLoading: false, at: clock.now() })
+      keep(key, { usage: { spent: spent?.buckets ?? null, agents }, isLoading: false, at: clock.elapsed() })
     },
   }
 }
