@@ -1,5 +1,6 @@
 /** Which files have a tab, and how tabs are closed. */
 import { useEffect, useState } from 'react'
+import { personWaits } from '#renderer/kit/core/focus/personWaits.ts'
 import { discardEditorDraft, isEditorDraftDirty } from '#renderer/panes/drafts/drafts.ts'
 import { forgetEditorTab, reconcileEditorTabs, usePreviewEditorTab } from '#renderer/panes/drafts/editorTabs.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
@@ -29,13 +30,13 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
   /** Saving takes its time, and by now the tabs may be those of another conversation. */
   const isHere = () => WorkPaneStore.getState().editorTarget === scope
 
-  function end(path: string) {
+  function end(path: string, stillWaits = personWaits()) {
     setClosing(null)
     forgetEditorTab(scope, path)
     files.forget(path)
     if (!isHere()) return
     // Whoever closed it goes on in the next one.
-    requestPaneFocus('editor')
+    requestPaneFocus('editor', stillWaits)
     closeEditorTab(path)
   }
 
@@ -47,13 +48,15 @@ export function useTabs(scope: string, { person, folder }: EditorPlace, files: O
     },
     keep: () => setClosing(null),
     async discard(path: string) {
+      const stillWaits = personWaits()
       await discardEditorDraft(person, folder, path)
-      end(path)
+      end(path, stillWaits)
     },
     async save(path: string) {
       const file = files.of(path)
+      const stillWaits = personWaits()
       await file.save()
-      if (!file.isDirty()) return end(path)
+      if (!file.isDirty()) return end(path, stillWaits)
       // The person sees there why it isn't saved.
       setClosing(null)
       if (isHere()) selectEditorTab(path)

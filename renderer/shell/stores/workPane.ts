@@ -5,6 +5,7 @@ import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { engineIdentity } from '#renderer/foundation/page/engineIdentity.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import type { ConversationListing } from '#renderer/foundation/state/list/listings.ts'
+import { personWaits, type StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
 import { change, hookOf } from './hook.ts'
 import { closeVuzezAbout } from './vuzezView.ts'
 
@@ -40,11 +41,12 @@ export interface WorkPaneState {
   editorLine: number | null
   /** Counts, so that the same line can be asked for again. */
   editorJumpSeq: number
-  /** The person has opened it and goes on there; else it merely shows. */
-  editorAsked: boolean
+  /** The person has opened it, and goes on there if they still wait when it is there; else it merely shows. */
+  editorAsked: StillWaits | null
   followAgent: boolean
   filesMode: 'tree' | 'search'
-  filesSearchFocusSeq: number
+  /** Another one for each call. */
+  filesSearchAsked: StillWaits | null
   pendingBrowserUrl: string | null
   selectedArtifactId: string | null
   mcpApp: WorkPaneAppFrame | null
@@ -60,10 +62,10 @@ export const WorkPaneStore = createStore<WorkPaneState>(() => ({
   editorTarget: null,
   editorLine: null,
   editorJumpSeq: 0,
-  editorAsked: false,
+  editorAsked: null,
   followAgent: readPref('follow-agent') === 'true',
   filesMode: 'tree',
-  filesSearchFocusSeq: 0,
+  filesSearchAsked: null,
   pendingBrowserUrl: null,
   selectedArtifactId: null,
   mcpApp: null,
@@ -105,7 +107,7 @@ export function openFileInEditor(
   path: string,
   scopeKey: string,
   line?: number | null,
-  editorAsked = true,
+  isAsked = true,
 ): void {
   const { editorTabs, editorTarget, editorJumpSeq } = now()
   const tabs = editorTarget === scopeKey ? editorTabs : []
@@ -115,7 +117,7 @@ export function openFileInEditor(
     editorTarget: scopeKey,
     editorLine: line && Number.isInteger(line) && line > 0 ? line : null,
     editorJumpSeq: editorJumpSeq + 1,
-    editorAsked,
+    editorAsked: isAsked ? personWaits() : null,
   })
 }
 
@@ -174,7 +176,7 @@ export function closeEditorTab(path: string): void {
 export const setFilesMode = (filesMode: WorkPaneState['filesMode']): void => change(WorkPaneStore, { filesMode })
 
 export const openFilesSearch = (switcher: PaneSwitcher): void =>
-  show(switcher, 'files', { filesMode: 'search', filesSearchFocusSeq: now().filesSearchFocusSeq + 1 })
+  show(switcher, 'files', { filesMode: 'search', filesSearchAsked: personWaits() })
 
 export const openInSideBrowser = (switcher: PaneSwitcher, url: string): void =>
   show(switcher, 'browser', { pendingBrowserUrl: url })

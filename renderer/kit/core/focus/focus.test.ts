@@ -8,6 +8,7 @@ import {
   modalityOfEvent,
   trackInputModality,
 } from './modality.ts'
+import { personWaits } from './personWaits.ts'
 import {
   hasFocusableDescendant,
   isTabbable,
@@ -27,6 +28,34 @@ const frame = () => new Promise(requestAnimationFrame)
 const task = () => new Promise((done) => setTimeout(done))
 
 afterEach(() => show(''))
+
+describe('what comes late', () => {
+  it.each<[string, boolean, () => unknown]>([
+    ['nothing', true, () => {}],
+    ['a dialog that closes by itself', true, () => el('#field').focus()],
+    ['a key where they are', true, () => userEvent.keyboard('{ArrowDown}{Shift}')],
+    ['a second press on what they have pressed', true, () => userEvent.click(el('#asked'))],
+    ['a press elsewhere', false, () => userEvent.click(el('#field'))],
+    ['Tab', false, () => userEvent.keyboard('{Tab}')],
+    ['a command whose palette is still to come', false, () => userEvent.keyboard('{Control>}k{/Control}')],
+    ['a key that opens something', false, () => userEvent.keyboard('{Escape}').then(() => el('#field').focus())],
+  ])('after %s, takes the focus: %s', async (_, takes, act) => {
+    show('<button id="asked">Open</button><input id="field"><input id="late">')
+    await userEvent.click(el('#asked'))
+    const stillWaits = personWaits()
+    await act()
+    if (stillWaits()) el('#late').focus()
+    expect(document.activeElement === el('#late')).toBe(takes)
+  })
+
+  it('leaves alone who writes on in their field', async () => {
+    show('<input id="field">')
+    el('#field').focus()
+    const stillWaits = personWaits()
+    await userEvent.keyboard('a')
+    expect(stillWaits()).toBe(false)
+  })
+})
 
 describe('how the person last acted', () => {
   beforeEach(() => ensureModalityTracking())

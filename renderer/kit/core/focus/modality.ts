@@ -40,11 +40,12 @@ function install() {
 }
 
 const modifierKeys = new Set(['Meta', 'Control', 'Alt', 'Shift'])
+export const isModifierKey = (key: string): boolean => modifierKeys.has(key)
 
 function hearKeydown(event: KeyboardEvent) {
   rememberActivation(event)
   last.windowLeft = false
-  const plain = !event.metaKey && !event.ctrlKey && !event.altKey && !modifierKeys.has(event.key)
+  const plain = !event.metaKey && !event.ctrlKey && !event.altKey && !isModifierKey(event.key)
   if (event.key === 'Tab' || plain) last.kind = 'keyboard'
 }
 
@@ -129,7 +130,7 @@ export function trackInputModality(
     if (root.getAttribute('data-modality') !== modality) root.setAttribute('data-modality', modality)
   }
   const hearKey = (event: KeyboardEvent) => {
-    if (!event.metaKey && !event.ctrlKey && !modifierKeys.has(event.key)) write('keyboard')
+    if (!event.metaKey && !event.ctrlKey && !isModifierKey(event.key)) write('keyboard')
   }
   // A resting hand moves the mouse by a pixel now and then.
   const hearMove = ({ clientX: x, clientY: y }: PointerEvent) => {

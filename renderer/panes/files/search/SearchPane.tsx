@@ -2,6 +2,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
+import type { StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input, InputGroup } from '#renderer/kit/field/Input.tsx'
@@ -95,15 +96,15 @@ export function SearchPane({ place, scope, marks }: SearchPaneProps): ReactNode 
   )
 }
 
-let answered = 0
+let answered: StillWaits | null = null
 
 /** Who asks for the search by its key writes in it at once. */
 function useCalledFocus(field: RefObject<HTMLInputElement | null>) {
-  const call = useWorkPane(({ filesSearchFocusSeq }) => filesSearchFocusSeq)
+  const call = useWorkPane(({ filesSearchAsked }) => filesSearchAsked)
   useEffect(() => {
-    if (call === answered) return
+    if (!call || call === answered) return
     answered = call
-    requestPaneFocus('files')
+    requestPaneFocus('files', call)
   }, [call])
   usePaneFocus('files', true, () => field.current?.select())
 }
