@@ -144,21 +144,22 @@ it('ends as failed though the others pass, proves what it can, and tells so in i
 it('asks in the conversation that it belongs to, where one answer settles both and holds for all', async () => {
   const { engine, thread } = await sitDown('ask')
   const run = call('exec_shell', { command: 'touch made' })
-  const id = await make(engine, { one: `${run}\n${finish()}`, other: `wait 1500\n${run}\n${finish()}` }, thread)
+  const later = `wait 1500\n${run}\n${finish()}`
+  const id = await make(engine, { one: `${run}\n${finish()}`, same: `${run}\n${finish()}`, other: later }, thread)
   await start(engine, id)
   const asked = await vi.waitFor(async () => {
     const { pending_approvals: all, thread: now } = await engine.snapshot(thread)
-    expect(all).toHaveLength(1)
-    expect((now as ThreadSummary).pending_attention_count).toBe(1)
+    expect(all).toHaveLength(2)
+    expect((now as ThreadSummary).pending_attention_count).toBe(2)
     return all[0]!
   }, patience)
   const agent = (await runs(engine, thread)).find(({ spec }) => spec.worker_id === asked.agent_id)
-  expect(agent).toMatchObject({ status: 'waiting_for_user', spec: { session_name: 'one' } })
+  expect(agent).toMatchObject({ status: 'waiting_for_user' })
   const { body: listed } = await engine.ask<{ thread_id: string }[]>('GET', '/v1/approvals')
-  expect(listed.map(({ thread_id }) => thread_id)).toEqual([thread])
+  expect(listed.map(({ thread_id }) => thread_id)).toEqual([thread, thread])
   await engine.ask('POST', `/v1/approvals/${asked.id}`, { decision: 'allow', remember: true })
   await missionIs(engine, id, 'completed')
-  expect((await engine.ask<unknown[]>('GET', '/v1/approvals')).body).toHaveLength(1)
+  expect((await engine.ask<unknown[]>('GET', '/v1/approvals')).body).toHaveLength(2)
   expect((await engine.snapshot(thread)).thread).toMatchObject({ pending_attention_count: 0 })
 })
 

@@ -5,14 +5,24 @@ import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Answer, GrantRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import { type Ask, type Decision, loadAsk, ofTurn, saveAsk } from '#engine/threads/asks.ts'
+import { type Ask, type Decision, loadAsk, ofTurn, openAsks, saveAsk } from '#engine/threads/asks.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
-import { addGrant, type Grant, grantsFor, lastingKey, removeGrant, ruleInWords } from '#engine/threads/grants.ts'
-import { leaderOf } from '#engine/threads/helpers.ts'
+import {
+  addGrant,
+  type Grant,
+  grantsFor,
+  isGranted,
+  lastingKey,
+  removeGrant,
+  ruleInWords,
+} from '#engine/threads/grants.ts'
+import { helpersOf, leaderOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
+
+type Approval = Extract<Ask, { kind: 'approval' }>
 
 const gone = () => problem(404, 'not_found', 'This is no longer asked.')
 const answered = () => problem(409, 'already_answered', 'This has already been answered.')
@@ -31,6 +41,28 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   }
   const isWaiting = (sql: Sql, ask: Ask) => !ask.turn || runningIn(sql, ask.thread)?.turn === ask.turn
 
+  const decide = (sql: Writing, ask: Approval, decision: Decision, grant: Grant | null) => {
+    const payload = {
+      approval_id: ask.record.id,
+      tool_call_id: ask.record.tool_call_id,
+      decision: decision.decision,
+      remember: grant !== null,
+      ...(grant ? { grant_id: grant.record.grant_id } : {}),
+      ...(grant?.record.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
+    }
+    settle(sql, { ...ask, answer: decision }, [{ event: 'approval.decided', turn_id: ask.turn, payload }])
+  }
+
+  /** Agents that work side by side may wait for the very same. Nobody has to say it twice. */
+  const allowOthers = (sql: Writing, decision: Decision, grant: Grant) => {
+    for (const id of [grant.thread, ...helpersOf(sql, grant.thread)]) {
+      for (const ask of openAsks(sql, id)) {
+        const isSame = ask.kind === 'approval' && isWaiting(sql, ask) && isGranted(sql, id, ask.grantKey)
+        if (isSame) decide(sql, ask, decision, grant)
+      }
+    }
+  }
+
   return answers(
     { ...askLines, ...blockLines },
     {
@@ -43,17 +75,10 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
           if (ask.answer ? ask.answer.cancelled : !isWaiting(sql, ask)) return over()
           if (ask.answer) return ask.answer.decision === decision.decision ? ok({}) : answered()
           const grant = decision.scope === 'once' ? null : grantOf(sql, ask, decision, now(clock))
-          const payload = {
-            approval_id: id,
-            tool_call_id: ask.record.tool_call_id,
-            decision: decision.decision,
-            remember: grant !== null,
-            ...(grant ? { grant_id: grant.record.grant_id } : {}),
-            ...(grant?.record.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
-          }
-          settle(sql, { ...ask, answer: decision }, [{ event: 'approval.decided', turn_id: ask.turn, payload }])
+          decide(sql, ask, decision, grant)
           if (grant) {
             addGrant(sql, grant, now(clock))
+            allowOthers(sql, decision, grant)
             rulesChanged(grant.workspace)
           }
           return ok({})
@@ -115,7 +140,7 @@ function readAnswers(given: unknown): Answer[] | null {
   return good ? (answers as Answer[]) : null
 }
 
-function grantOf(sql: Sql, ask: Extract<Ask, { kind: 'approval' }>, { scope }: Decision, at: string): Grant {
+function grantOf(sql: Sql, ask: Approval, { scope }: Decision, at: string): Grant {
   const workspace = scope === 'workspace' ? loadThread(sql, ask.thread)?.workspace : undefined
   const { tool_name, summary } = ask.record
   const key = workspace === undefined ? ask.grantKey : lastingKey(ask.grantKey)

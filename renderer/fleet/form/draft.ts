@@ -9,7 +9,7 @@ import type { Codec } from '#renderer/foundation/kept/binding.ts'
 import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { mergeLists } from '#renderer/foundation/kept/mergeLists.ts'
 import { mergeTexts } from '#renderer/foundation/kept/mergeTexts.ts'
-import { keep } from '#renderer/foundation/kept/records.ts'
+import { flushRecord, keep } from '#renderer/foundation/kept/records.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 
 const Member = late(() =>
@@ -84,7 +84,8 @@ function whatIsLeft(draft: MissionDraft, gone: MissionDraft): MissionDraft {
   return isWritten(left) ? { ...left, members: members.length ? members : [newMember()], isUnsure: false } : nothing
 }
 
-const codec: Codec<MissionDraft, MissionDraft> = {
+/** `isBeginning`: this window hasn't read yet what was written before it was there. */
+const codecFor = (isBeginning: () => boolean): Codec<MissionDraft, MissionDraft> => ({
   parse: (value) => Saved.safeParse(value).data ?? false,
   encode: (draft) => (isWritten(draft) ? draft : null),
   restore(draft, saved, before) {
@@ -98,13 +99,13 @@ const codec: Codec<MissionDraft, MissionDraft> = {
         join(member, find(members, member.id), find(before?.members, member.id)),
       ),
       // Of another window that goes on writing, this one takes over only the words.
-      ...(!before && !draft.isOpen && { isOpen: saved.isOpen, coordinator: saved.coordinator }),
+      ...(isBeginning() && !draft.isOpen && { isOpen: saved.isOpen, coordinator: saved.coordinator }),
       isUnsure: draft.isUnsure === (before?.isUnsure ?? false) ? saved.isUnsure : draft.isUnsure,
       signedOut: saved.signedOut,
     }
   },
   changed: (next, previous) => next !== previous,
-}
+})
 
 const stores = new Map<string, StoreApi<MissionDraft>>()
 
@@ -114,7 +115,13 @@ export function missionDraft(person: string | null, folder: string): StoreApi<Mi
   if (known) return known
   const store = createStore<MissionDraft>(() => nothing)
   stores.set(key, store)
-  keep(store, key, codec)
+  let isBeginning = true
+  keep(
+    store,
+    key,
+    codecFor(() => isBeginning),
+  )
+  void flushRecord(key).then(() => (isBeginning = false))
   return store
 }
 
