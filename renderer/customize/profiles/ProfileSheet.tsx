@@ -42,8 +42,9 @@ export function ProfileSheet({ profile, onClose }: ProfileSheetProps): ReactNode
   const { document, failure, saved, isBusy, read, save, forgetSaved } = useProfileDocument(id)
   const folder = useHost(({ state }) => state.workspace)
   const kept = useKeptText(`profile ${JSON.stringify([folder, id])} document`)
-  /** What was being written comes back with the sheet. */
-  const [stage, setStage] = useState<Stage>(kept.text ? 'writing' : 'reading')
+  /** Null: as it was left. What was being written comes back with the sheet, after a reload a moment later. */
+  const [chosen, setStage] = useState<Stage | null>(null)
+  const stage = chosen ?? (kept.text ? 'writing' : 'reading')
   const path = document?.path ?? id
   const isChanged = stage !== 'reading' && document !== null && kept.text !== plain(document.text)
   /** Nobody knows what the file says now. */
@@ -63,14 +64,14 @@ export function ProfileSheet({ profile, onClose }: ProfileSheetProps): ReactNode
     if (isBusy && stage !== 'reading') return
     if (isChanged) return setStage('asking')
     // As long as the document isn't there, nobody can tell whether the text is another.
-    if (document) kept.finish(kept.text)
+    if (document && stage !== 'reading') kept.finish(kept.text)
     onClose()
   }
   async function keep() {
     const text = kept.text
     if (!document || !(await save(asIn(document, text)))) return
     kept.finish(text)
-    setStage('reading')
+    setStage(null)
   }
 
   const footers: Record<Stage, ReactNode> = {
@@ -175,7 +176,10 @@ export function ProfileSheet({ profile, onClose }: ProfileSheetProps): ReactNode
           maxRows={40}
           disabled={isBusy}
           value={kept.text}
-          onValueChange={kept.write}
+          onValueChange={(text) => {
+            setStage('writing')
+            kept.write(text)
+          }}
           data-profile-text=""
         />
       )}

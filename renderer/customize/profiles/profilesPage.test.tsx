@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { ProfilesPage } from './ProfilesPage.tsx'
@@ -121,6 +122,20 @@ test('leaving a changed text asks first, and a profile that can’t be changed s
   await button('Builder').first().click()
   await expect.element(page.getByText('This profile can’t be edited here. It comes along.')).toBeVisible()
   await expect.element(button('Edit')).not.toBeInTheDocument()
+})
+
+test('what was being written comes back after the sheet was drawn, and no key empties the field away', async () => {
+  open()
+  await button('Scribe').first().click()
+  await expect.element(button('Edit')).toBeVisible()
+  composerStore(draftScope(null, `profile ${JSON.stringify(['/work', 'scribe'])} document`)).setState({ text: 'x' })
+  const text = page.getByRole('textbox', { name: /scribe/ })
+  await expect.element(text).toHaveValue('x')
+  await userEvent.fill(text, '')
+  await userEvent.fill(text, 'id = "kept"')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button('Discard changes')).toBeVisible()
+  await button('Discard changes').click()
 })
 
 test('deleting one takes its file and its row', async () => {
