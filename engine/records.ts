@@ -227,6 +227,8 @@ export interface QuestionSetRecord {
   id: string
   input_id: string
   turn_id?: string
+  /** Who asks, where it isn't the conversation itself. */
+  agent_id?: string
   request: { questions: Question[] }
 }
 

@@ -20,9 +20,14 @@ const usageOf = (turn: TurnRecord | null): AgentUsage | undefined => {
 
 const about = ({ id, agent_id, name }: Mission) => ({ agent_id, agent_name: name, title: name, run_id: id })
 
-const aboutWorker = (mission: Mission, { name, role, agent_profile }: Task, { id, changes }: Attempt) => ({
+const aboutWorker = (
+  mission: Mission,
+  { name, role, agent_profile, attempts }: Task,
+  { id, number, changes }: Attempt,
+) => ({
   ...{ agent_id: id, agent_name: name, title: name, run_id: id },
   ...{ parent_run_id: mission.id, spawn_depth: 1, fleet_role: role },
+  ...(number > 1 && { follows: attempts[number - 2]!.id }),
   ...(agent_profile && { profile_id: profileOf(agent_profile) }),
   ...(changes?.length && { dispatch: { changes } }),
 })
@@ -100,7 +105,7 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
   }
   const workers = mission.tasks.flatMap((task) =>
     task.attempts.map((attempt) => {
-      const { title, fleet_role, profile_id, spawn_depth, dispatch } = aboutWorker(mission, task, attempt)
+      const { title, fleet_role, profile_id, spawn_depth, dispatch, follows } = aboutWorker(mission, task, attempt)
       return {
         ...own,
         spec: {
@@ -111,6 +116,7 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
         ...{ parent_run_id: id, title, fleet_role },
         ...(profile_id && { profile_id }),
         ...(dispatch && { dispatch }),
+        ...(follows && { follows }),
         usage: usageOf(loadTurn(sql, task.thread ?? '', attempt.turn)) ?? null,
         // Who has a successor can't go on.
         status:

@@ -77,7 +77,14 @@ export const askedByHelpers = (sql: Sql, thread: string) => {
     // Without a turn: else they would end with one of this conversation.
     questions: asks.flatMap(({ ask: { kind, record }, helper }): QuestionSetRecord[] =>
       kind === 'question'
-        ? [{ id: record.id, input_id: record.input_id, request: withName(record.request, helper) }]
+        ? [
+            {
+              id: record.id,
+              input_id: record.input_id,
+              agent_id: helper.agent_id,
+              request: withName(record.request, helper),
+            },
+          ]
         : [],
     ),
   }
@@ -103,7 +110,7 @@ export function tellLeader(sql: Sql, thread: string, events: readonly Told[], at
 function asHeard(sql: Sql, { event, payload }: Told, helper: Helper): Told[] {
   const { agent_id, name: agent_name } = helper
   if (event === 'user_input.required') {
-    return [{ event, payload: { ...payload, request: withName(payload.request, helper) } }]
+    return [{ event, payload: { ...payload, agent_id, request: withName(payload.request, helper) } }]
   }
   if (asks.test(event)) return [{ event, payload: { ...payload, agent_id } }]
   const { item } = payload as { item?: { kind: string; summary: string; turn_id: string; detail?: string } }

@@ -1,8 +1,18 @@
 /** What the Engine tells of an agent's life: it starts, goes on step by step, says something, and ends once. */
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { isMissionId } from '#core/engine/fleet.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
-import { ensureAgent, ensureDispatchEntry, isLimitStatus, putAgent, rememberSeen, setAgentWaiting } from './agents.ts'
+import {
+  agentKeyOf,
+  ensureAgent,
+  ensureDispatchEntry,
+  isLimitStatus,
+  putAgent,
+  reasonIn,
+  rememberSeen,
+  setAgentWaiting,
+} from './agents.ts'
 import { addNotice, upsertEntry } from './entries.ts'
 import { addActivity } from './state.ts'
 import type { AgentCompletion, ThreadActivity, ThreadAgent, ThreadState } from './types.ts'
@@ -33,6 +43,7 @@ export function agentSpawned(
     requester: dispatch?.requester ?? agent.requester ?? authorOfTurn(state, event.turn_id),
     originTurnId: event.turn_id ?? agent.originTurnId,
     parentRunId: spawned.parent_run_id ?? agent.parentRunId,
+    follows: spawned.follows ?? agent.follows,
     spawnDepth: spawned.spawn_depth ?? agent.spawnDepth,
     workerStatus: agent.completed ? agent.workerStatus : (spawned.worker_status ?? agent.workerStatus),
     startedAt: agent.startedAt ?? at,
@@ -44,20 +55,10 @@ export function agentSpawned(
 }
 
 /** Who begins an interrupted part anew is another agent. The one before can't go on any more. */
-function takePlace(before: ThreadState, { key, name, parentRunId }: ThreadAgent): ThreadState {
-  if (parentRunId === null || name === null) return before
-  const earlier = [...before.agents.values()].filter(
-    (one) =>
-      one.key !== key &&
-      one.parentRunId === parentRunId &&
-      one.name === name &&
-      one.completed?.workerStatus === 'interrupted' &&
-      one.completed.continuable !== false,
-  )
-  return earlier.reduce(
-    (state, one) => putAgent(state, { ...one, completed: { ...one.completed!, continuable: false } }),
-    before,
-  )
+function takePlace(state: ThreadState, { follows }: ThreadAgent): ThreadState {
+  const earlier = state.agents.get(agentKeyOf(state, follows) ?? '')
+  if (earlier?.completed?.workerStatus !== 'interrupted') return state
+  return putAgent(state, { ...earlier, completed: { ...earlier.completed, continuable: false } })
 }
 
 const activityOf = (
@@ -104,12 +105,13 @@ export function agentProgressed(
   return addActivity(next, activityOf(key, 'step', at, { id: `activity:step:${key}:${step ?? ''}:${label}`, label }))
 }
 
-/** A step's label may come after its number. */
+/** A step's label may come after its number. It may be a command with a secret in it. */
 function stepsAfter(
   { step: current, steps }: ThreadAgent,
-  { step, label }: Payload<'agent.progress'>,
+  { step, label: told }: Payload<'agent.progress'>,
   at: string | null,
 ) {
+  const label = told && redactCredentials(told)
   if (typeof step === 'number' && step !== current) {
     return { steps: [...steps, { n: step, label: label ?? null, at }], label }
   }
@@ -167,12 +169,7 @@ function completionOf(agent: ThreadAgent, ended: Payload<'agent.completed'>): Ag
 
 function failureReason(item: EngineItem | undefined): string | null {
   const text = [item?.detail, item?.summary].find((text) => text?.includes(' failed: '))
-  return (
-    text
-      ?.slice(text.indexOf(' failed: ') + ' failed: '.length)
-      .split('\n', 1)[0]
-      ?.trim() || null
-  )
+  return text ? reasonIn(text.slice(text.indexOf(' failed: ') + ' failed: '.length)) : null
 }
 
 function tellEnd(

@@ -1,6 +1,6 @@
 /** What the Engine's list of runs adds to an agent. Events know better: their fields win. */
 import type { AgentDispatch, AgentRun } from '#core/engine/agentRuns.ts'
-import { ensureAgent, isLimitStatus, isTerminal, putAgent } from './agents.ts'
+import { ensureAgent, isLimitStatus, isTerminal, putAgent, reasonIn } from './agents.ts'
 import { summarizeRuntimeAccess } from './runtimeAccess.ts'
 import type { AgentCompletion, ThreadState } from './types.ts'
 
@@ -25,6 +25,7 @@ export function applyAgentRun(before: ThreadState, run: AgentRun): ThreadState {
     requester: agent.requester ?? dispatch?.requester ?? origin?.author ?? null,
     originTurnId: agent.originTurnId ?? run.runtime_origin_turn_id ?? null,
     parentRunId: agent.parentRunId ?? spec.parent_run_id ?? run.parent_run_id ?? null,
+    follows: agent.follows ?? run.follows ?? null,
     spawnDepth: agent.spawnDepth ?? spec.spawn_depth ?? null,
     spawned: agent.spawned || (run.status !== 'queued' && run.status !== 'starting'),
     workerStatus: agent.completed ? agent.workerStatus : run.status,
@@ -40,6 +41,7 @@ export function runCompletion(run: AgentRun, completion: AgentCompletion | null)
   const { status } = run
   const usage = run.usage ?? null
   const limitKind = isLimitStatus(status) ? (run.limit_kind ?? null) : null
+  const reason = status === 'failed' && typeof run.error === 'string' ? reasonIn(run.error) : null
   if (!completion) {
     return {
       limitKind,
@@ -47,7 +49,7 @@ export function runCompletion(run: AgentRun, completion: AgentCompletion | null)
       continuable: status === 'interrupted' ? true : null,
       usage,
       stoppedBy: null,
-      reason: null,
+      reason,
       fix: null,
       setupLog: null,
       confirmed: false,
@@ -55,7 +57,12 @@ export function runCompletion(run: AgentRun, completion: AgentCompletion | null)
   }
   const same = completion.workerStatus === status || (isLimitStatus(completion.workerStatus) && isLimitStatus(status))
   if (!same) return completion
-  return { ...completion, usage: completion.usage ?? usage, limitKind: completion.limitKind ?? limitKind }
+  return {
+    ...completion,
+    usage: completion.usage ?? usage,
+    limitKind: completion.limitKind ?? limitKind,
+    reason: completion.reason ?? reason,
+  }
 }
 
 export function mergeDispatch(

@@ -57,6 +57,7 @@ function buildAgentView(agent: ThreadAgent, canAnswer: boolean): AgentView {
     agentId,
     runId: agent.runId ?? (agent.spawned ? agentId : null),
     parentRunId: agent.parentRunId,
+    follows: agent.follows,
     spawnDepth: agent.spawnDepth ?? 0,
     profileId: agent.profileId,
     fleetRole: agent.fleetRole,
@@ -230,15 +231,11 @@ function setupLogOf(completed: AgentCompletion | null): AgentView['setupLog'] {
 export const countAgents = (agents: readonly AgentView[], isSo: (state: AgentState) => boolean): number =>
   agents.reduce((count, { runId, state }) => count + (isSo(state) && !isMissionId(runId) ? 1 : 0), 0)
 
-/** Without those who have failed at a part of a mission that somebody has begun again since, under the same name. */
-export const withoutFormerTries = (agents: readonly AgentView[]): readonly AgentView[] =>
-  agents.filter((agent) => {
-    const { parentRunId, title, state, endedAt } = agent
-    if (!isMissionId(parentRunId) || state === 'ready' || endedAt === null) return true
-    const isNext = (one: AgentView) =>
-      one !== agent && one.parentRunId === parentRunId && one.title === title && (one.startedAt ?? 0) >= endedAt
-    return !agents.some(isNext)
-  })
+/** Without those who have failed at a part that somebody has begun again since. */
+export function withoutFormerTries(agents: readonly AgentView[]): readonly AgentView[] {
+  const followed = new Set(agents.flatMap(({ follows }) => follows ?? []))
+  return agents.filter(({ agentId, state }) => state === 'ready' || agentId === null || !followed.has(agentId))
+}
 
 /** Those who do the work, each with the name of its mission. */
 export function agentsAtWork(all: readonly AgentView[]): (AgentView & { initiative: string | null })[] {

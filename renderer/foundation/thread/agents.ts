@@ -1,6 +1,7 @@
 /** The agents that a thread started: who they are, in which order they came, and what waits for the person. */
 import type { AgentRun } from '#core/engine/agentRuns.ts'
 import type { PersonRef } from '#core/records/open.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { removeEntry, upsertEntry } from './entries.ts'
 import { without, withValue } from './state.ts'
 import type { ThreadAgent, ThreadState } from './types.ts'
@@ -12,6 +13,9 @@ export const isTerminal = ({ status }: Pick<AgentRun, 'status'>) => terminal.has
 
 /** An agent that ran into a limit says either. */
 export const isLimitStatus = (status: string | null | undefined) => status === 'budget_exhausted' || status === 'failed'
+
+/** Why one has failed, in a line. It may name a command with a secret in it. */
+export const reasonIn = (text: string) => redactCredentials(text.trim().split('\n', 1)[0]!.trim()) || null
 
 export const newThreadAgent = (key: string, agentId: string | null): ThreadAgent => ({
   key,
@@ -27,6 +31,7 @@ export const newThreadAgent = (key: string, agentId: string | null): ThreadAgent
   requester: null,
   originTurnId: null,
   parentRunId: null,
+  follows: null,
   spawnDepth: null,
   spawned: false,
   workerStatus: null,
@@ -118,12 +123,12 @@ export function removeAgent(state: ThreadState, key: string): ThreadState {
 export function setAgentWaiting(
   state: ThreadState,
   agentId: string | null,
-  approvalId: string,
+  askId: string,
   waits: boolean,
 ): ThreadState {
   const agent = state.agents.get(agentKeyOf(state, agentId) ?? '')
-  if (!agent || agent.waiting.includes(approvalId) === waits) return state
-  const waiting = waits ? [...agent.waiting, approvalId] : agent.waiting.filter((id) => id !== approvalId)
+  if (!agent || agent.waiting.includes(askId) === waits) return state
+  const waiting = waits ? [...agent.waiting, askId] : agent.waiting.filter((id) => id !== askId)
   const goesOn = !waiting.length && agent.workerStatus === 'waiting_for_user'
   return putAgent(state, { ...agent, waiting, workerStatus: goesOn ? 'running' : agent.workerStatus })
 }

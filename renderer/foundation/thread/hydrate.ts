@@ -5,7 +5,7 @@
 import type { EngineItem, EngineTurn, ThreadSnapshot } from '#core/engine/conversation.ts'
 import { parseTime } from './agentView.ts'
 import { applyAgentRun } from './agentRuns.ts'
-import { dispatchEntryId, ensureDispatchEntry } from './agents.ts'
+import { dispatchEntryId, ensureDispatchEntry, setAgentWaiting } from './agents.ts'
 import { addApproval, approvalEntryId, pendingApproval, toldApproval } from './approvals.ts'
 import { entryFromItem, lastEntryOfTurn } from './entries.ts'
 import { EntryList } from './entryList.ts'
@@ -60,7 +60,9 @@ export function hydrateThread(known: ThreadState, action: HydrateAction): Thread
     state = ensureDispatchEntry(state, key, anchor)
   }
   for (const approval of snapshot.pending_approvals) state = addApproval(state, pendingApproval(previous, approval))
-  for (const input of userInputs.values()) state = addQuestionEntry(state, input)
+  for (const input of userInputs.values()) {
+    state = setAgentWaiting(addQuestionEntry(state, input), input.agentId, input.id, !input.closed)
+  }
   return state
 }
 
@@ -260,13 +262,14 @@ const placedAfter = (entries: ThreadEntry[], after: ReadonlyMap<string | null, T
 /** Sets that are closed stay, because their answers show; of the open ones the Engine knows best. */
 export function pendingUserInputs(snapshot: ThreadSnapshot, previous: ThreadState): Map<string, ThreadUserInput> {
   const inputs = new Map([...previous.userInputs].filter(([, input]) => input.closed))
-  for (const { id, input_id, turn_id, request } of snapshot.pending_user_inputs ?? []) {
+  for (const { id, input_id, turn_id, agent_id, request } of snapshot.pending_user_inputs ?? []) {
     const inputId = input_id || id
     if (!inputId) continue
     const known = previous.userInputs.get(inputId)
     inputs.set(inputId, {
       id: inputId,
       turnId: turn_id ?? known?.turnId ?? '',
+      agentId: agent_id ?? known?.agentId ?? null,
       questions: parseQuestions(request),
       seq: known?.seq ?? snapshot.latest_seq,
       problem: known?.problem ?? null,

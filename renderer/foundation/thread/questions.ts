@@ -226,10 +226,16 @@ export function pendingQuestion(state: ThreadState): PendingQuestion | null {
       if (!isLive(item)) continue
       const questions = input.questions.length ? input.questions : questionsOfItem(item)
       const questionId = toolUseId(item) ?? input.id
-      return { questionId, since: item.started_at ?? null, gist: questionGist(input.id, questions) }
+      return {
+        questionId,
+        agentId: input.agentId,
+        since: item.started_at ?? null,
+        gist: questionGist(input.id, questions),
+      }
     }
     if (!state.entries.has(questionEntryId(input.id))) continue
-    return { questionId: input.id, since: input.at, gist: questionGist(input.id, input.questions) }
+    const { id, agentId, at, questions } = input
+    return { questionId: id, agentId, since: at, gist: questionGist(id, questions) }
   }
 
   const { activeTurnId, stoppingTurnId } = state
@@ -237,7 +243,8 @@ export function pendingQuestion(state: ThreadState): PendingQuestion | null {
   for (const { item } of questionItemsOfTurn(state, activeTurnId)) {
     const questionId = toolUseId(item)
     if (!questionId || !isLive(item) || userInputOfItem(state, item)?.closed) continue
-    return { questionId, since: item.started_at ?? null, gist: questionGist(questionId, questionsOfItem(item)) }
+    const gist = questionGist(questionId, questionsOfItem(item))
+    return { questionId, agentId: null, since: item.started_at ?? null, gist }
   }
   return null
 }

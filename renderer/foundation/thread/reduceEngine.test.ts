@@ -183,7 +183,7 @@ test('Who begins an interrupted part anew takes the place of the one before', ()
   story.tell('agent.completed', { ...part, agent_id: 'w1', worker_status: 'interrupted' })
   const state = () => agentState(story.state.agents.get('w1')!, true).state
   expect(state()).toBe('can_continue')
-  story.tell('agent.spawned', { ...part, agent_id: 'w2' })
+  story.tell('agent.spawned', { ...part, agent_id: 'w2', follows: 'w1' })
   expect(state()).toBe('stopped')
 })
 

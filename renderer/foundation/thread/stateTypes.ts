@@ -163,6 +163,8 @@ export interface ThreadAgent {
   requester: PersonRef | null
   originTurnId: string | null
   parentRunId: string | null
+  /** The id of the agent that was at the same part before it. */
+  follows: string | null
   spawnDepth: number | null
   spawned: boolean
   workerStatus: string | null
@@ -175,7 +177,7 @@ export interface ThreadAgent {
   completed: AgentCompletion | null
   stopping: boolean
   stoppingBy: PersonRef | null
-  /** Approvals of this agent that wait for the person. */
+  /** Approvals and questions of this agent that wait for the person. */
   waiting: readonly string[]
   /** Items whose events have been applied. */
   seen: readonly string[]
@@ -200,6 +202,8 @@ export interface ThreadUserInput {
   id: string
   /** Empty when unknown. */
   turnId: string
+  /** Null where the conversation itself asks. */
+  agentId: string | null
   questions: readonly UserQuestion[]
   /** Rises when the same set is asked again. */
   seq: number

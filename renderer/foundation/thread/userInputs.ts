@@ -1,5 +1,6 @@
 /** Sets of questions in the state: when they open, close, and have an entry of their own. */
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
+import { setAgentWaiting } from './agents.ts'
 import { upsertEntry } from './entries.ts'
 import { parseQuestions, questionEntryId, questionToolEntry } from './questions.ts'
 import { withValue } from './state.ts'
@@ -27,7 +28,7 @@ export function closeTurnInputs(state: ThreadState, turnId: string, at: string |
 /** A set that comes again is another round of the same. */
 export function openUserInput(
   state: ThreadState,
-  { id, input_id, request, delivery_error }: Payload<'user_input.required'>,
+  { id, input_id, request, delivery_error, agent_id }: Payload<'user_input.required'>,
   event: EngineEvent,
   at: string | null,
 ): ThreadState {
@@ -37,6 +38,7 @@ export function openUserInput(
   const input: ThreadUserInput = {
     id: inputId,
     turnId: event.turn_id ?? earlier?.turnId ?? '',
+    agentId: agent_id ?? earlier?.agentId ?? null,
     questions: parseQuestions(request),
     seq: event.seq,
     problem: delivery_error?.trim() || null,
@@ -44,7 +46,8 @@ export function openUserInput(
     at: earlier?.at ?? at,
     closedAt: null,
   }
-  return addQuestionEntry({ ...state, userInputs: withValue(state.userInputs, inputId, input) }, input)
+  const next = addQuestionEntry({ ...state, userInputs: withValue(state.userInputs, inputId, input) }, input)
+  return setAgentWaiting(next, input.agentId, inputId, true)
 }
 
 export const closeUserInput =
@@ -57,5 +60,6 @@ export const closeUserInput =
   ): ThreadState => {
     const input = state.userInputs.get(input_id || id || '')
     if (!input) return state
-    return { ...state, userInputs: withValue(state.userInputs, input.id, { ...input, closed, closedAt: at }) }
+    const userInputs = withValue(state.userInputs, input.id, { ...input, closed, closedAt: at })
+    return setAgentWaiting({ ...state, userInputs }, input.agentId, input.id, false)
   }

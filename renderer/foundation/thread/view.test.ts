@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { setLocale } from '#renderer/foundation/texts/texts.ts'
+import { AgentRun } from '#core/engine/agentRuns.ts'
 import { read } from '#core/records/open.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { EntryList } from './entryList.ts'
@@ -254,6 +255,33 @@ test('An approval comes before an agent that asks, and that before a question', 
   expect(need()).toMatchObject({ what: 'approve a command', approvalId: 'a1', agentKey: 'w2' })
   story.act({ type: 'agent.stopping', key: 'w2' })
   expect(need()).toMatchObject({ what: 'approve a file change', approvalId: 'a2' })
+})
+
+test('A worker that asks says so, its need leads to the question, and the answer ends it', () => {
+  const asked = { input_id: 'q1', agent_id: 'w2', request: { questions: [{ id: 'q', question: 'Which?' }] } }
+  const heard = createStory()
+  for (const id of ['w1', 'w2']) spawn(heard, id)
+  heard.tell('user_input.required', asked, { turn_id: null })
+  const runs = ['running', 'waiting_for_user'].map((status, at) => ({ spec: { worker_id: `w${at + 1}` }, status }))
+  const joined = createStory()
+  joined.hydrate({ pending_user_inputs: [asked] }, { runs: runs.map((run) => read(AgentRun, run)!) })
+  for (const story of [heard, joined]) {
+    const states = () => threadView(story.state).agents.map(({ state }) => state)
+    expect(states()).toEqual(['running', 'needs_you'])
+    expect(threadView(story.state).needsYou).toMatchObject({ agentKey: 'w2', questionId: 'q1' })
+    story.tell('user_input.answered', { input_id: 'q1' }, { turn_id: null })
+    expect(states()).toEqual(['running', 'running'])
+    expect(threadView(story.state).needsYou).toBeNull()
+  }
+})
+
+test('Why an agent has failed is known also to who comes later, without the secret in it', () => {
+  const story = createStory()
+  const error = 'Its check didn’t pass: curl -u ann password=x1\nat all'
+  story.hydrate({}, { runs: [read(AgentRun, { spec: { worker_id: 'w1' }, status: 'failed', error })!] })
+  expect(threadView(story.state).agents[0]).toMatchObject({
+    ...{ state: 'blocked', reason: 'Its check didn’t pass: curl -u ann password=[redacted]' },
+  })
 })
 
 test('An approval that was read with the whole conversation is as old as its call', () => {

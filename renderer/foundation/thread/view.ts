@@ -115,16 +115,18 @@ function needOf(
     const { id: approvalId, agentKey, toolCallId, needs } = approval
     return need(needs, { approvalId, agentKey, since: askedAt(state, approvalId, toolCallId) })
   }
-  const agent = agents.find((agent) => agent.state === 'needs_you')
+  const question = pendingQuestion(state)
+  const { questionId = null, agentId: askerId = null, gist } = question ?? {}
+  const asks = { questionId, since: parseTime(question?.since), ...(gist && { question: gist }) }
+  const waiting = agents.filter((agent) => agent.state === 'needs_you')
+  const asker = waiting.find(({ agentId }) => agentId !== null && agentId === askerId)
+  const agent = asker ?? waiting[0]
   if (agent) {
     const since = parseTime(state.agents.get(agent.key)?.lastAt)
-    return need(translate('needs.answer', { name: agent.title }), { agentKey: agent.key, since })
+    const about = asker ? { ...asks, since: asks.since ?? since } : { since }
+    return need(translate('needs.answer', { name: agent.title }), { agentKey: agent.key, ...about })
   }
-  const question = pendingQuestion(state)
-  if (!question) return null
-  const { questionId, gist } = question
-  const since = parseTime(question.since)
-  return need(translate('needs.answer_question'), { questionId, since, ...(gist && { question: gist }) })
+  return question && need(translate('needs.answer_question'), asks)
 }
 
 /** An approval that was read with the whole conversation is as old as its call. */

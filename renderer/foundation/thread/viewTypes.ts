@@ -63,6 +63,8 @@ export interface QuestionGist {
 
 export interface PendingQuestion {
   questionId: string
+  /** Null where the conversation itself asks. */
+  agentId: string | null
   since: string | null
   gist: QuestionGist | null
 }
@@ -351,6 +353,8 @@ export interface AgentView {
   agentId: string | null
   runId: string | null
   parentRunId: string | null
+  /** The id of the agent that was at the same part before it. */
+  follows: string | null
   spawnDepth: number
   /** The profile or the specialist that it works as. */
   profileId: string | null

@@ -29,11 +29,12 @@ test('a mission’s workers stand below its name, and only those who are at work
 })
 
 test('who failed no longer needs anybody once their part is begun again', () => {
-  const tries = agentsOf('mission_1 -', 'one mission_1 failed', 'two mission_1 failed')
-  const [mission, one, two] = tries.map((agent, at) => ({ ...agent, startedAt: at, endedAt: at && 5 + at }))
-  const again = { ...one!, key: 'again', state: 'running' as const, startedAt: 9, endedAt: null }
-  const shown = groupOverviewAgents([mission!, one!, two!, again], now, { hasWorkspaceChanges: false, expanded: none })
-  expect(shown.blocked.map(({ title }) => title)).toEqual(['two'])
+  const tries = agentsOf('mission_1 -', 'one mission_1 failed', 'two mission_1 failed', 'again mission_1')
+  // Two parts may have one name.
+  const [mission, one, two, again] = tries.map((agent) => ({ ...agent, title: 'Wings' }))
+  const agents = [mission!, one!, two!, { ...again!, follows: one!.agentId }]
+  const shown = groupOverviewAgents(agents, now, { hasWorkspaceChanges: false, expanded: none })
+  expect(shown.blocked.map(({ agentId }) => agentId)).toEqual(['atwo'])
   expect(shown.count).toBe(1)
 })
 

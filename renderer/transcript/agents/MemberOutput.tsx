@@ -1,5 +1,6 @@
 /** What an agent has reported at its end. */
 import { type ReactNode, useEffect, useId, useState } from 'react'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ThreadCommands } from '#renderer/foundation/thread/types.ts'
@@ -51,10 +52,10 @@ function Told({ output }: { output: Output }): ReactNode {
   }
   return (
     <>
-      {text && <MarkdownView text={text} />}
+      {text && <MarkdownView text={redactCredentials(text)} />}
       {error && (
         <Notice tone="error" announce={false}>
-          {error}
+          {redactCredentials(error)}
         </Notice>
       )}
       {truncated && <Notice announce={false}>{translate('vuzez.rollup.truncated')}</Notice>}

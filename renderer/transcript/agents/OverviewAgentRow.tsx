@@ -1,6 +1,5 @@
 /** An agent of the open conversation in a list beside it: what it does, what has come of it, and what can be done with it. */
 import { type ReactNode, useState } from 'react'
-import { redactCredentials } from '#core/secrets/credentials.ts'
 import { LinkConfirm } from '#renderer/content/links/LinkConfirm.tsx'
 import { MessageLink } from '#renderer/content/links/MessageLink.tsx'
 import { useLiveClock } from '#renderer/foundation/page/useLiveClock.ts'
@@ -41,7 +40,6 @@ export function OverviewAgentRow({ agent: given, commands, mayStop }: OverviewAg
 
   const canStop = agent.canStop && mayStop && !isStopping
   const hasMenu = hasAgentMenu(agent, canStop)
-  const detail = agentDetail(agent, now)
   const menu = (
     <AgentResultMenu
       agent={agent}
@@ -75,7 +73,7 @@ export function OverviewAgentRow({ agent: given, commands, mayStop }: OverviewAg
       state={agent.mark ? states[agent.mark] : 'resting'}
       word={agent.word}
       saysWord={agent.state === 'stopping'}
-      detail={detail && redactCredentials(detail)}
+      detail={agentDetail(agent, now)}
       more={hasMenu && more}
       onOpen={() => setOpen(true)}
       data-agent-row={agent.key}

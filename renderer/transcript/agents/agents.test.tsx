@@ -51,6 +51,7 @@ test('what an agent shows has no key in it, and its menu opens all about it', as
   await expect.poll(() => one('[data-agent-row] small')?.textContent).toMatch(/^curl .*redacted/)
   await button('Tests').click()
   await expect.element(page.getByRole('dialog', { name: 'Agent · Tests' })).toBeVisible()
+  await expect.element(page.getByRole('dialog').getByText(/^curl .*redacted/)).toBeVisible()
 })
 
 test('a hidden task comes back, and the focus stays in the list', async () => {

@@ -31,9 +31,8 @@ export function AgentTitle({ agent }: { agent: AgentView }): ReactNode {
 }
 
 export function AgentStatus({ agent }: { agent: AgentView }): ReactNode {
-  const { state, mark, startedAt } = agent
+  const { state, mark, startedAt, caption } = agent
   const now = useLiveClock(isAgentLive(agent) && startedAt !== null)
-  const caption = redactCredentials(agent.caption)
   if (state !== 'running' && state !== 'ready') {
     return <MarkStatusLine mark={mark} word={<span title={caption}>{caption}</span>} className={styles.caption} />
   }

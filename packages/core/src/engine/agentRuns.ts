@@ -81,6 +81,8 @@ export const AgentRun = record(() => ({
   owner_session_id: words.default(''),
   runtime_origin_turn_id: wordsOrNone,
   parent_run_id: wordsOrNone,
+  /** The agent that was at the same part before it. */
+  follows: wordsOrNone,
   title: wordsOrNone,
   profile_id: wordsOrNone,
   fleet_role: wordsOrNone,
@@ -91,7 +93,7 @@ export const AgentRun = record(() => ({
   completed_at_ms: orNull(moment),
   pending_request: anything,
   dispatch: orNull(AgentDispatch),
-  /** Only where one run is read alone. */
+  /** Some Engines tell these only where one run is read alone. */
   result_summary: anything,
   error: anything,
 }))

@@ -144,6 +144,8 @@ export const PendingUserInput = record(() => ({
   id: wordsOrNone,
   input_id: wordsOrNone,
   turn_id: wordsOrNone,
+  /** Who asks, where it isn't the conversation itself. */
+  agent_id: wordsOrNone,
   request: anything,
 }))
 export type PendingUserInput = z.infer<typeof PendingUserInput>
