@@ -317,8 +317,13 @@ export interface PageNetwork {
 }
 
 export interface Permissions {
-  /** Pages have none of the system's devices. The microphone can be given to application pages for a moment. */
-  setMicrophone(page: Page, allowed: boolean): Promise<void>
+  /**
+   * Pages have none of the system's devices. Whenever an application page wants to record, the rule is asked; without one
+   * nobody may.
+   */
+  judgeRecording(rule: (page: Page, wish: { audio: boolean; video: boolean }) => boolean): void
+  /** Takes the microphone from all pages. Each can ask again. */
+  endRecording(): Promise<void>
 }
 
 // What the person is asked --------------------------------------------------------------------------------------------

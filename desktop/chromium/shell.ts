@@ -29,6 +29,7 @@ import type { Inside, ShellKey } from './inside.ts'
 import { createLacks } from './lacks.ts'
 import { createLife } from './life.ts'
 import { createOwnFiles } from './network/ownFiles.ts'
+import { createRecording } from './network/recording.ts'
 import { createRequests } from './network/requests.ts'
 import { registerLinks } from './links.ts'
 import type { HeldPage } from './pages/page.ts'
@@ -215,8 +216,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     scheme: requests.scheme,
     bridge: bridge.bridge,
     network: requests.network,
-    // The browser gives a permission to all pages of an application at once.
-    permissions: { setMicrophone: async (_, allowed) => running.now().policy.setMicrophone(allowed) },
+    permissions: createRecording({ bridge: bridge.bridge, policy: () => running.now().policy }),
     ...createLacks(unsupported),
     shortcuts: createGlobalShortcuts({ display, environment, unsupported }),
     views: views.host,

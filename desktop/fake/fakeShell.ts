@@ -103,6 +103,8 @@ export interface FakeShell extends Shell {
   /** Opens a window and waits until it has painted, for tests that just need one. */
   openWindow(options?: Partial<WindowOptions>): Promise<ShellWindow>
   pageOf(window: ShellWindow): FakePage
+  /** A page wants to record, sound alone if it isn't said. Answers whether it may. */
+  records(window: ShellWindow, wish?: { audio: boolean; video: boolean }): boolean
   readonly person: Person
   readonly computer: Computer
   readonly seen: Seen
@@ -173,6 +175,8 @@ export interface Seen {
   readonly awakeFor: readonly string[]
   readonly views: readonly ShownView[]
   readonly clearedPartitions: readonly string[]
+  /** How often the microphone was taken from all pages. */
+  readonly recordingsEnded: number
   /** How the process ended; null while it runs. */
   readonly ending: Ending | null
 }
@@ -184,6 +188,8 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
   const { scheme, network, ...net } = createFakeNetwork()
   const unsupported = (what: Lack) => (options.lacks?.includes(what) ? 'unsupported' : null)
   let ids = 0
+  let mayRecord: Parameters<Shell['permissions']['judgeRecording']>[0] = () => false
+  let recordingsEnded = 0
 
   const life = createFakeLife({
     dataFolder: options.dataFolder ?? '/nowhere/ridavuz',
@@ -221,7 +227,12 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     scheme,
     bridge: bridge.host,
     network,
-    permissions: { setMicrophone: async (page, allowed) => windows.setMicrophone(page, allowed) },
+    permissions: {
+      judgeRecording(rule) {
+        mayRecord = rule
+      },
+      endRecording: async () => void recordingsEnded++,
+    },
     dialogs: dialogs.host,
     menus: menus.menus,
     tray: menus.tray,
@@ -247,6 +258,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       return window
     },
     pageOf: windows.pageOf,
+    records: (window, wish = { audio: true, video: false }) => mayRecord(window.page, wish),
     person: {
       willAnswer: dialogs.plan,
       closes: act((window) => void windows.pressClose(window)),
@@ -314,6 +326,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       },
       views: views.open,
       clearedPartitions: views.cleared,
+      get recordingsEnded() {
+        return recordingsEnded
+      },
       get ending() {
         return life.ended()
       },

@@ -39,7 +39,6 @@ export interface FakePage {
   answers: Act
   /** What scripts of the host find in the page's own world, beside `location` and `document`. */
   readonly globals: Record<string, unknown>
-  readonly microphone: boolean
 }
 
 /** One document of the main frame. What belongs to it ends with it. */
@@ -73,7 +72,6 @@ export function createFakePage(needs: PageNeeds) {
   let closed = false
   let zoom = needs.zoom
   let gestureAt = Number.NEGATIVE_INFINITY
-  let microphone = false
   let hung: (() => void)[] | null = null
 
   const loaded = createSignal()
@@ -285,9 +283,6 @@ export function createFakePage(needs: PageNeeds) {
       for (const go of waited) go()
     }),
     globals: {},
-    get microphone() {
-      return microphone
-    },
   }
 
   return {
@@ -295,9 +290,6 @@ export function createFakePage(needs: PageNeeds) {
     side,
     /** The window is known to the host: the page's code may run. */
     begin: () => begin(main.url),
-    setMicrophone: (allowed: boolean) => {
-      microphone = allowed
-    },
     get hung() {
       return hung !== null
     },

@@ -234,9 +234,6 @@ export function createFakeWindows(needs: WindowsNeeds) {
     change: (window: ShellWindow, state: Partial<State>) => entryOf(window).change(state),
     progress: () => progress,
     focus: focus.give,
-    setMicrophone: (page: FakePage['page'], allowed: boolean) => {
-      for (const entry of open) if (entry.window.page === page) entry.page.setMicrophone(allowed)
-    },
     closeAll() {
       for (const entry of [...open]) entry.close()
     },

@@ -19,6 +19,10 @@ export interface KnownProvider {
   readonly small?: RegExp
   /** Under which name prices of its models are published. */
   readonly published?: string
+  /** Its model that turns speech into words. */
+  readonly hears?: string
+  /** Its model that reads aloud, and the voices that it has for it. */
+  readonly speaks?: { readonly model: string; readonly voices: readonly string[] }
 }
 
 export const knownProviders: readonly KnownProvider[] = [
@@ -30,6 +34,11 @@ export const knownProviders: readonly KnownProvider[] = [
     recommended: /^gpt-[\d.]+(-sol)?$/,
     small: /^gpt-[\d.]+-(nano|mini|luna)$/,
     published: 'openai',
+    hears: 'gpt-4o-mini-transcribe',
+    speaks: {
+      model: 'gpt-4o-mini-tts',
+      voices: ['alloy', 'ash', 'ballad', 'coral', 'echo', 'fable', 'nova', 'onyx', 'sage', 'shimmer', 'verse'],
+    },
   },
   {
     id: 'anthropic',
@@ -72,6 +81,7 @@ export const knownProviders: readonly KnownProvider[] = [
     format: 'chat',
     address: 'https://api.groq.com/openai/v1',
     published: 'groq',
+    hears: 'whisper-large-v3-turbo',
   },
   {
     id: 'cerebras',

@@ -41,6 +41,8 @@ export interface ProgramStart extends Limits {
   args: readonly string[]
   folder: string
   environment?: Record<string, string>
+  /** All that it finds on its input. */
+  told?: string | Uint8Array
   /** Inside the sandbox where there is one: for whatever may run something that lies in the folder. */
   sandboxed?: boolean
 }

@@ -44,7 +44,7 @@ export interface Start extends Omit<Limits, 'outputLimit'> {
   endAtLimit?: boolean
   takesInput?: boolean
   /** All that it finds on its input. */
-  told?: string
+  told?: string | Uint8Array
   /** What it writes on and is typed into, in place of pipes. */
   screen?: Screen | null
   /** Called once it has ended, or hasn't begun. */

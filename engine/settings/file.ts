@@ -26,11 +26,20 @@ export interface NamedAgent {
   command: [string, ...string[]]
 }
 
+/** `[voice]`: programs of the person's own, each with its words. */
+export interface NamedVoice {
+  /** Finds a WAV on its input and writes what was said. */
+  listen?: [string, ...string[]]
+  /** Finds words on its input and writes a WAV. */
+  speak?: [string, ...string[]]
+}
+
 export interface FileSettings {
   provider: string | null
   model: string | null
   providers: ReadonlyMap<string, NamedProvider>
   agents: ReadonlyMap<string, NamedAgent>
+  voice: NamedVoice
 }
 
 export interface SettingsFile {
@@ -46,7 +55,7 @@ export const settingsPath = (environment: Record<string, string | undefined>): s
   return named && isAbsolute(named) ? named : join(ownFolder(environment), 'config.toml')
 }
 
-const empty: FileSettings = { provider: null, model: null, providers: new Map(), agents: new Map() }
+const empty: FileSettings = { provider: null, model: null, providers: new Map(), agents: new Map(), voice: {} }
 
 /** Throws when there is a mistake in the file: better no start than one without what the person has set. */
 export function openSettingsFile(path: string, log: (line: string) => void): SettingsFile {
@@ -127,10 +136,11 @@ const Provider = z.object({
 /** One by a path that goes on from somewhere would be whatever lies in the folder. */
 const program = word.refine((name) => isAbsolute(name) || !/[\\/]/.test(name), 'begins with a name or a full path')
 
-const Agent = z.object({
-  name: word.max(100, 'is too long').optional(),
-  command: z.tuple([program], z.string('has to be a text'), 'is a list: the program, then its words'),
-})
+const command = z.tuple([program], z.string('has to be a text'), 'is a list: the program, then its words')
+
+const Agent = z.object({ name: word.max(100, 'is too long').optional(), command })
+
+const Voice = z.object({ listen: command.optional(), speak: command.optional() }, 'holds programs')
 
 const id = z.string().regex(/^[\w.~-]{1,100}$/, 'is made of letters, digits and . _ ~ -')
 
@@ -140,6 +150,7 @@ const File = z.object({
   model: word.optional(),
   providers: z.record(id, Provider, 'holds providers by name').optional(),
   agents: z.record(id, Agent, 'holds agent programs by name').optional(),
+  voice: Voice.optional(),
 })
 
 export function readSettingsText(text: string): FileSettings {
@@ -156,7 +167,7 @@ export function readSettingsText(text: string): FileSettings {
     const { path, message } = read.error.issues[0]!
     throw new Mistake(`${path.join('.')} ${message}`, lineOf(text, path.map(String)))
   }
-  const { provider = null, model = null, providers = {}, agents = {} } = read.data
+  const { provider = null, model = null, providers = {}, agents = {}, voice = {} } = read.data
   for (const [id, { address }] of Object.entries(providers)) {
     const isKnown = address || knownProviders.some((known) => known.id === id)
     if (!isKnown) throw new Mistake(`providers.${id} needs an address`, lineOf(text, ['providers', id]))
@@ -164,6 +175,7 @@ export function readSettingsText(text: string): FileSettings {
   return {
     provider,
     model,
+    voice: voice as NamedVoice,
     agents: new Map(Object.entries(agents) as [string, NamedAgent][]),
     providers: new Map(
       Object.entries(providers).map(([id, { needs_key, ...named }]) => [

@@ -25,7 +25,7 @@ import { createMissions, type Missions } from '#engine/missions/missions.ts'
 import type { Profiles } from '#engine/missions/profiles.ts'
 import { missionRoutes } from '#engine/missions/routes.ts'
 import { missionStreams } from '#engine/missions/streams.ts'
-import { createCatalog } from '#engine/models/catalog.ts'
+import { createCatalog, type FullCatalog } from '#engine/models/catalog.ts'
 import { createKeys } from '#engine/models/keys.ts'
 import type { Programs } from '#engine/models/programs/programs.ts'
 import { programRoutes } from '#engine/models/programs/routes.ts'
@@ -66,6 +66,8 @@ export interface AppServerNeeds {
   model(given: { catalog: Catalog }): Thinker
   /** Makes whoever hands turns to agent programs, where there is somebody. */
   programs?(given: { file: SettingsFile }): Programs
+  /** What hears and speaks, where there is something. */
+  voice?(given: { file: SettingsFile; catalog: FullCatalog }): Route[]
   /** Makes whoever knows the person's Vuzez and its specialists. */
   crew?(given: Pick<CrewNeeds, 'store' | 'settings' | 'programs'>): {
     instructionsFor: InstructionsFor
@@ -194,6 +196,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...modelRoutes(catalog, guide),
       ...poolRoutes(store, catalog),
       ...(programs ? programRoutes(programs) : []),
+      ...(needs.voice?.({ file, catalog }) ?? []),
       ...mailRoutes({ store, clock, post }),
       ...missionStreams({ store, clock, closing: closing.signal }),
       ...missionRoutes({ store, clock, missions, workspace: needs.workspace, profiles: needs.profiles }),

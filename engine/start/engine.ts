@@ -46,6 +46,8 @@ import { createToolbox } from '#engine/tools/toolbox.ts'
 import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
 import { createRuleFile } from '#engine/workspace/ruleFile.ts'
+import { voiceRoutes } from '#engine/voice/routes.ts'
+import { createVoice } from '#engine/voice/voice.ts'
 import { createWorktrees } from '#engine/workspace/worktrees.ts'
 import { worktreeRoutes } from '#engine/workspace/worktreesRoutes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
@@ -154,6 +156,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         ...{ workspaces, file, clock: systemClock, heard },
         ...{ before: toolbox.before, about: memory.tools.about },
       }),
+    voice: (given) => voiceRoutes(createVoice({ ...given, run: workspaces.run, folder: workspace, log })),
     profiles,
     missionsMade(given) {
       made = given

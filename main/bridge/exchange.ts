@@ -23,6 +23,8 @@ const slow: readonly [request: RegExp, ms: number][] = [
   [/^POST \/v1\/(apps\/plugins|apps\/marketplaces|skills)\/([^/]+\/)?(install|update)$/, 300_000],
   // So are some connectors, when they start for the first time. Pages give them two minutes.
   [/^(POST \/v1\/apps\/mcp\/servers\/[^/]+\/reconnect|GET \/v1\/apps\/mcp\/tools)$/, 130_000],
+  // A program on this very computer may listen for as long as somebody has spoken.
+  [/^POST \/v1\/voice\/(transcribe|tts)$/, 130_000],
 ]
 
 export const requestTimeoutFor = (method: string, path: string): number =>

@@ -43,6 +43,7 @@ import { createTray, type Tray } from '#main/tray/tray.ts'
 import { createWeb } from '#main/web/web.ts'
 import { createUpdates, type Updates } from '#main/updates/updates.ts'
 import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
+import { createMicrophone } from '#main/voice/microphone.ts'
 import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
 import { createSoul } from '#main/windows/soul.ts'
 import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
@@ -288,6 +289,7 @@ export function createHost(ground: Ground) {
     windowContexts,
     services: diagnostics,
   })
+  const microphone = createMicrophone({ shell, clock, isAppUrl })
   const soul = createSoul({ shell, clock, fetch, replay, osselsFolder: join(ridavuzHome(environment, home), 'ossels') })
   const links: DeepLinks = createDeepLinks({
     shell,
@@ -397,6 +399,7 @@ export function createHost(ground: Ground) {
       notices.handlers,
       board.handlers,
       floating.handlers,
+      microphone.handlers,
     ) satisfies Handlers<WindowContext>,
   }
 }

@@ -14,7 +14,7 @@ import type { WindowContext } from '#main/windows/context.ts'
 type LaterInvocation = Extract<
   WindowInvocation,
   | `vl:display-${string}`
-  | `vl:voice-${string}`
+  | `vl:voice-call-${string}`
   | 'vl:provider-sign-in'
   | 'vl:find-plugin-catalogs'
   | 'vl:live-voice-settings'
@@ -85,8 +85,6 @@ const noAnswers: HostServices['handlers'] = {
   'vl:display-close': nothing,
   'vl:provider-sign-in': (_, command) => signInFlow(command),
   'vl:find-plugin-catalogs': () => [],
-  'vl:voice-start': () => false,
-  'vl:voice-stop': nothing,
   'vl:live-voice-settings': () => ({ ok: false, reason: 'unavailable' }),
   'vl:voice-call-start': () => false,
   'vl:voice-call-send': nothing,

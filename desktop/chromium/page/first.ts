@@ -7,6 +7,7 @@ import type { HostPort } from '#core/bridge/port.ts'
 import { guardFrame, guardPage } from './guard.ts'
 import { watchFrameKeys, watchKeys } from './keys.ts'
 import { noBrowserMenu, watchPerson } from './person.ts'
+import { guardRecording } from './recording.ts'
 import { createView } from './view.ts'
 import { createWire } from './wire.ts'
 
@@ -31,6 +32,7 @@ export function start(settings: FirstSettings, post: Post | undefined, install: 
 
 function startFrame({ secret, mac }: FirstSettings, post: Post) {
   guardFrame(() => {})
+  guardRecording(async () => false)
   noBrowserMenu(() => {})
   watchFrameKeys(mac, (key) => post(JSON.stringify([secret, 'key', key])))
 }
@@ -39,6 +41,7 @@ function startPage({ secret, mac, origin, title }: FirstSettings, post: Post, in
   const { port, receive, file, tell } = createWire(post)
   const allowLeaving = guardPage(origin, (url) => tell('refused', 'navigation', url))
   guardFrame((url) => tell('refused', 'window', url))
+  guardRecording((wish) => port.invoke('shell:record', wish))
   const { sincePress } = watchPerson(tell)
   const passOn = watchKeys(mac, (key) => tell('key', key))
   nameUnnamed(title)

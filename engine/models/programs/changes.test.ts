@@ -20,7 +20,7 @@ afterEach(() => at.remove())
 
 async function work(prompt: string) {
   const agents = new Map([['mine', { command: [process.execPath, standIn] as [string, ...string[]] }]])
-  const file = { read: () => ({ provider: null, model: null, providers: new Map(), agents }) }
+  const file = { read: () => ({ provider: null, model: null, providers: new Map(), voice: {}, agents }) }
   const program = { kind: 'acp', agent_id: 'mine', agent_name: 'Mine', transport: 'acp' } as const
   const { turn } = await at.placeOf()
   const asked = { prompt: { value: prompt }, provider: { value: { kind: null, routeId: null, program } } }

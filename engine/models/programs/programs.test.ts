@@ -23,7 +23,13 @@ const open = (command: [string, ...string[]] = [process.execPath, standIn], more
     workspaces: at.workspaces,
     clock: systemClock,
     file: {
-      read: () => ({ provider: null, model: null, providers: new Map(), agents: new Map([['mine', { command }]]) }),
+      read: () => ({
+        provider: null,
+        model: null,
+        providers: new Map(),
+        voice: {},
+        agents: new Map([['mine', { command }]]),
+      }),
     },
   })
 

@@ -61,7 +61,7 @@ export const Tools = memo(function Tools({ box, conversationId, cloud, attach, d
       <span className="space" />
       <PermissionControl key={folder} disabled={disabled} cloud={cloud} locked={folder !== null && mustAsk} />
       {isFilled(PromptStashButton) && <Stash box={box} folder={folder} disabled={isLocked} />}
-      <DictationButton disabled={isLocked} onText={insert} />
+      <DictationButton key={box.scope} disabled={isLocked} onText={insert} />
     </>
   )
 })

@@ -88,6 +88,7 @@ import {
   MessageSquareDashed,
   MessageSquarePlus,
   MessageSquareWarning,
+  Mic,
   Minus,
   Monitor,
   Moon,
@@ -140,6 +141,7 @@ import {
   Unplug,
   UserSearch,
   Users,
+  Volume2,
   WholeWord,
   Wrench,
   X,
@@ -229,6 +231,7 @@ export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
 export const MaximizeIcon = /* @__PURE__ */ icon(Maximize)
 export const MemoryIcon = /* @__PURE__ */ icon(Brain)
 export const MentionIcon = /* @__PURE__ */ icon(AtSign)
+export const MicrophoneIcon = /* @__PURE__ */ icon(Mic)
 export const MinusIcon = /* @__PURE__ */ icon(Minus)
 export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
 export const MonitorIcon = /* @__PURE__ */ icon(Monitor)
@@ -253,6 +256,7 @@ export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
 export const PendingCommentIcon = /* @__PURE__ */ icon(MessageSquareDashed)
 export const QuestionIcon = /* @__PURE__ */ icon(MessageCircleQuestionMark)
 export const QuoteIcon = /* @__PURE__ */ icon(Quote)
+export const ReadAloudIcon = /* @__PURE__ */ icon(Volume2)
 export const RefreshIcon = /* @__PURE__ */ icon(RotateCw)
 export const RegexIcon = /* @__PURE__ */ icon(Regex)
 export const RepositoryIcon = /* @__PURE__ */ icon(FolderGit2)

@@ -34,6 +34,7 @@ import { terminalLines } from './terminals.ts'
 import { threadLines, threadListLines, threadReadLines } from './threads.ts'
 import { controlLines, turnLines } from './turns.ts'
 import { quotaLines, usageLines } from './usage.ts'
+import { voiceLines } from './voice.ts'
 import { workerPoolLines } from './workerPools.ts'
 import { workspaceLines } from './workspace.ts'
 
@@ -91,6 +92,7 @@ export const engineLines = {
   ...threadReadLines,
   ...turnLines,
   ...usageLines,
+  ...voiceLines,
   ...workerPoolLines,
   ...workspaceLines,
   ...worktreeLines,

@@ -20,13 +20,10 @@ export const engineRoutes = {
   '/v1/sessions': 'GET',
   '/v1/sessions/summary': 'GET',
 
-  // Usage, commands and voice
-  '/v1/voice': 'GET',
+  // Voice
   '/v1/voice/control': 'POST',
   '/v1/voice/dictate': 'POST',
   '/v1/voice/send': 'POST',
-  '/v1/voice/transcribe': 'POST',
-  '/v1/voice/tts': 'POST',
 
   // Plugins
   '/v1/apps/marketplaces/{id}': 'GET',

@@ -1,0 +1,12 @@
+/** What pages record goes through here: the browser would let all of them once one may. */
+export function guardRecording(mayRecord: (wish: { audio: boolean; video: boolean }) => Promise<unknown>) {
+  const found = Object.getOwnPropertyDescriptor(globalThis.MediaDevices?.prototype ?? {}, 'getUserMedia')
+  if (!found) return
+  const record = found.value as MediaDevices['getUserMedia']
+  async function getUserMedia(this: MediaDevices, wish: MediaStreamConstraints = {}) {
+    const may = await mayRecord({ audio: !!wish.audio, video: !!wish.video }).catch(() => false)
+    if (may !== true) throw new DOMException('Permission denied', 'NotAllowedError')
+    return record.call(this, wish)
+  }
+  Object.defineProperty(MediaDevices.prototype, 'getUserMedia', { ...found, value: getUserMedia, writable: false })
+}

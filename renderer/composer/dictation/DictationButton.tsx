@@ -1,0 +1,122 @@
+/** Speech in place of typing. What was said goes to the draft that it was said for, whatever is open by then. */
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import type { EngineVoice } from '#core/engine/voice.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { openConnect } from '#renderer/foundation/routes/connect.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { MicrophoneIcon } from '#renderer/kit/icons/icons.ts'
+import { Popover } from '#renderer/kit/popover/Popover.tsx'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
+import { useVoice } from '#renderer/shell/voice/abilities.ts'
+import { DictationPill } from './DictationPill.tsx'
+import { type Dictation, dictate } from './dictate.ts'
+import styles from './dictation.module.css'
+
+interface DictationButtonProps {
+  disabled: boolean
+  onText(text: string): void
+}
+
+export function DictationButton({ disabled, onText }: DictationButtonProps): ReactNode {
+  useLocale()
+  const api = useHost(({ api }) => api)
+  const { voice, read } = useVoice()
+  const [phase, setPhase] = useState<'idle' | 'recording' | 'transcribing'>('idle')
+  const running = useRef<Dictation | null>(null)
+  const button = useRef<HTMLButtonElement>(null)
+  // Whoever goes elsewhere has finished speaking.
+  useEffect(() => () => running.current?.stop(), [])
+
+  /** The pill that had the focus makes way for the button. */
+  function goBack() {
+    setPhase('idle')
+    requestAnimationFrame(() => button.current?.focus())
+  }
+
+  if (phase !== 'idle') {
+    return (
+      <DictationPill
+        phase={phase}
+        onStop={() => running.current?.stop()}
+        onCancel={() => {
+          running.current?.cancel()
+          goBack()
+        }}
+      />
+    )
+  }
+  if (!voice) return null
+  if (!voice.upload_available) return <DictationSetup voice={voice} onRead={read} />
+
+  async function start(voice: EngineVoice) {
+    if (running.current) return
+    const dictation = dictate({ api, voice, phase: setPhase })
+    running.current = dictation
+    const outcome = await dictation.ended
+    running.current = null
+    if (outcome === 'cancelled') return
+    if ('text' in outcome) {
+      setPhase('idle')
+      return onText(outcome.text)
+    }
+    goBack()
+    if (outcome.setup) void read()
+    pageToasts.add({ title: translate(outcome.trouble), data: { tone: 'error' } })
+  }
+
+  return (
+    <IconButton
+      ref={button}
+      label={translate('composer.dictate')}
+      icon={<MicrophoneIcon />}
+      tooltipSide="top"
+      disabled={disabled}
+      data-dictate="ready"
+      data-asr-kind={voice.asr?.kind}
+      onClick={() => void start(voice)}
+    />
+  )
+}
+
+/** The page can always record. What is missing is who understands it, unless this Engine takes no recordings at all. */
+function DictationSetup({ voice, onRead }: { voice: EngineVoice; onRead(): Promise<void> }) {
+  const [isOpen, setOpen] = useState(false)
+  const needsProvider = voice.upload_available === false
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={setOpen}
+      side="top"
+      align="end"
+      title={translate('composer.voice_setup_title')}
+      description={translate(needsProvider ? 'composer.voice_no_key' : 'composer.voice_no_recorder')}
+      trigger={
+        <IconButton
+          label={translate('composer.dictate')}
+          icon={<MicrophoneIcon />}
+          tooltipSide="top"
+          data-dictate="unavailable"
+        />
+      }
+    >
+      <footer className={styles.steps}>
+        <Button variant="ghost" onClick={() => void onRead()}>
+          {translate('action.try_again')}
+        </Button>
+        {needsProvider && (
+          <Button
+            variant="primary"
+            onClick={() => {
+              setOpen(false)
+              openConnect({ onConnected: () => void onRead() })
+            }}
+          >
+            {translate('action.connect_model')}
+          </Button>
+        )}
+      </footer>
+    </Popover>
+  )
+}

@@ -1,0 +1,69 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect, onTestFinished, test } from 'vitest'
+import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
+import { until } from './helpers/processes.ts'
+import { earsIn, microphoneThatHears, speechProvider } from './helpers/voice.ts'
+import { windowOf } from './helpers/window.ts'
+
+/** What becomes of a page that wants the microphone without a press of the person's. */
+const records = (page: Page) =>
+  page.evaluate(() =>
+    navigator.mediaDevices.getUserMedia({ audio: true }).then(
+      () => 'records',
+      (error) => error.name,
+    ),
+  )
+
+test('speech reaches the draft that it was meant for, by a program and by a provider, and replies are read aloud', async () => {
+  const place = placeForTest()
+  const provider = await speechProvider()
+  onTestFinished(provider.close)
+  const settings = (text: string) =>
+    writeFileSync(join(place.root, '.ridavuz', 'config.toml'), `provider = "ridavuz"\n${text}`)
+  settings('')
+  const application = await startForTest(place, { environment: microphoneThatHears(place, 'list the files') })
+  const { page } = application
+  const window = windowOf(page)
+  await window.trust()
+  await window.talk('list')
+
+  const dictate = window.button('Dictate')
+  await dictate.click()
+  await page.getByRole('dialog').getByText('Dictation needs a provider').waitFor()
+  await page.screenshot({ path: pictureFile('dictation without ears') })
+  await page.keyboard.press('Escape')
+  const mayAnswer = join(place.root, 'may-answer')
+  settings(`[voice]\n${earsIn(place, mayAnswer)}`)
+  await page.locator('[data-asr-kind="program"]').waitFor()
+
+  expect(await records(page)).toBe('NotAllowedError')
+  await dictate.click()
+  await window.button('Listening. Stop dictation').waitFor()
+  await page.screenshot({ path: pictureFile('dictation') })
+  expect(await records(page)).toBe('NotAllowedError')
+  await page.getByText('Transcribing…').waitFor()
+  await page.keyboard.press('Control+N')
+  await until('another composer', async () => (await window.rows()).length === 0)
+  writeFileSync(mayAnswer, '')
+  await window.open('list')
+  await until('the words', async () => (await window.draft()) === 'list the files')
+
+  // Without a hand at the mouse.
+  settings(`[providers.openai]\naddress = "${provider.address}"\nneeds_key = false\n`)
+  await page.locator('[data-asr-kind="provider"]').focus()
+  await page.keyboard.press('Enter')
+  await until('more words', async () => (await window.draft()) === 'list the files list the files')
+
+  await window.button('Read aloud').click()
+  await window.button('Pause reading').waitFor()
+  await window.button('Read aloud').waitFor()
+  expect(provider.read).toEqual(['This folder is empty.'])
+
+  await dictate.click()
+  await window.button('Listening. Stop dictation').waitFor()
+  const other = await application.openWindow(page)
+  const borrowed = await other.evaluate('ridavuz.startVoice()')
+  expect([borrowed, await records(other)]).toEqual([false, 'NotAllowedError'])
+})
