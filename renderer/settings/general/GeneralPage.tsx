@@ -14,6 +14,7 @@ import { AllowShellRow, AutoCompactThresholdRow, DefaultModeRow, PermissionPostu
 import { InterfaceLayoutSetting } from './InterfaceLayoutSetting.tsx'
 import { MidTurnEnterRow, SendKeyRow } from './inputRows.tsx'
 import { PluginsRow } from './PluginsRow.tsx'
+import { TtsVoiceSection } from './TtsVoiceSection.tsx'
 import { WebSearchSection } from './WebSearchSection.tsx'
 
 export function GeneralPage(): ReactNode {
@@ -33,6 +34,7 @@ export function GeneralPage(): ReactNode {
         title="settings.section.input_box"
         rows={{ mid_turn_enter: <MidTurnEnterRow />, send_key: <SendKeyRow /> }}
       />
+      <TtsVoiceSection />
       <RowsSection
         title="settings.section.sessions"
         rows={{

@@ -58,6 +58,9 @@ export default settingsPage('general', {
       mid_turn_enter: { terms: 'enter queue queued steer send immediately composer shortcut' },
       send_key: { terms: 'send enter return cmd+enter ctrl+enter newline composer shortcut' },
     },
+    'settings.section.voice_mode': {
+      tts_voice: { needs: ['thisComputer', 'engine'], terms: 'voice speech read aloud tts' },
+    },
     'settings.section.sessions': {
       default_mode: {
         needs: ['thisComputer', 'engine'],

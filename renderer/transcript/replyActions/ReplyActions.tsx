@@ -13,6 +13,7 @@ import { RetryWithModelMenu } from '#renderer/transcript/slots.ts'
 import { useThreadInfo } from '#renderer/transcript/threadInfo/threadInfo.ts'
 import styles from './replyActions.module.css'
 import { mergeLiveTurn, turnUsageLine } from './turnUsageLine.ts'
+import { ReadAloudItems } from './ReadAloudItems.tsx'
 import { showTurnReceipt } from './turnReceipt.ts'
 
 interface ReplyActionsProps {
@@ -54,6 +55,7 @@ export function ReplyActions(props: ReplyActionsProps): ReactNode {
         data-copied={copied || undefined}
         onClick={copy}
       />
+      <ReadAloudItems text={text} />
       {onRetry && (
         <ToolbarItem
           label={translate('actions.retry')}
