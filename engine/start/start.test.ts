@@ -101,8 +101,15 @@ it('says that the disk can only be read, at its start and when it has something 
   const elsewhere = { RIDAVUZ_RUNTIME_DIR: join(folder, 'never/made') }
   await expect(engines.start(elsewhere, readOnly)).rejects.toThrow('read-only file system')
   await (await engines.start()).stop()
+  const refused = { body: { error: { code: 'disk_read_only' } } }
   const engine = await engines.start({}, readOnly)
-  expect(await engine.ask('POST', '/v1/threads', {})).toMatchObject({ body: { error: { code: 'disk_read_only' } } })
+  expect(await engine.ask('POST', '/v1/threads', {})).toMatchObject(refused)
+
+  const atWork = await engines.start()
+  await atWork.createThread()
+  // As with a disk that has a fault by now, its open files take nothing more.
+  execFileSync('prlimit', ['--fsize=0', '--pid', String(atWork.pid)])
+  expect(await atWork.ask('POST', '/v1/threads', {})).toMatchObject(refused)
 })
 
 it('hears what is said in a folder where pipes lie in place of files', async () => {

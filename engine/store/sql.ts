@@ -80,5 +80,8 @@ export const isDamaged = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB|IOERR_SHOR
 /** The disk takes nothing more, and nothing of the change was kept. Writing works again once there is room. */
 export const isFull = (error: unknown) => /^(SQLITE_FULL|ENOSPC|EDQUOT)/.test(codeOf(error))
 
-/** The disk can only be read, as one can from the moment that it has a fault. Nothing of the change was kept. */
-export const isReadOnly = (error: unknown) => /^(SQLITE_READONLY$|EROFS)/.test(codeOf(error))
+/**
+ * The disk can only be read, as one can from the moment that it has a fault: then nothing can be written even to a file
+ * that was open before. Nothing of the change was kept.
+ */
+export const isReadOnly = (error: unknown) => /^(SQLITE_READONLY$|SQLITE_IOERR_WRITE|EROFS)/.test(codeOf(error))
