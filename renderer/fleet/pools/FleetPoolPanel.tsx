@@ -19,6 +19,7 @@ import { Checkbox } from '#renderer/kit/choice/Checkbox.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
+import { handsFocusTo } from '#renderer/shell/stores/focus.ts'
 import styles from './pools.module.css'
 import { type LoadedPool, type PoolPlace, usePool } from './usePool.ts'
 
@@ -89,6 +90,8 @@ interface KeptByEngineProps extends KeptProps<Required<{ [Key in keyof LoadedPoo
   reload(refresh?: boolean): Promise<void>
 }
 
+const handsFocusToChoice = handsFocusTo('[data-fleet-pool]', '[role="combobox"]')
+
 /** Nothing is saved before the person says so. */
 function KeptByEngine({ place, loaded, reload, onWarn }: KeptByEngineProps) {
   const { candidates, pool } = loaded
@@ -102,11 +105,9 @@ function KeptByEngine({ place, loaded, reload, onWarn }: KeptByEngineProps) {
     setSaving(true)
     onWarn(null)
     const told = await saveWorkerModelPool(place.api, place.workspace, loaded, choice)
+    // All of this is drawn anew then, with what is kept now.
+    if (told.kind === 'done') return fleetModelsChanged.tell()
     setSaving(false)
-    if (told.kind === 'done') {
-      setChanged(false)
-      return fleetModelsChanged.tell()
-    }
     const words = { conflict: 'fleet.pool.changed', changed: 'fleet.pool.reselect' } as const
     onWarn(translate(told.kind in words ? words[told.kind as keyof typeof words] : 'fleet.pool.save_failed'))
     await reload(told.kind === 'changed')
@@ -130,7 +131,13 @@ function KeptByEngine({ place, loaded, reload, onWarn }: KeptByEngineProps) {
         }}
       />
       {isChanged && (
-        <Button data-size="compact" loading={isSaving} disabled={!isWhole} onClick={() => void save()}>
+        <Button
+          ref={handsFocusToChoice}
+          data-size="compact"
+          loading={isSaving}
+          disabled={!isWhole}
+          onClick={() => void save()}
+        >
           {translate('routines.save_changes')}
         </Button>
       )}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { page } from 'vitest/browser'
 import type { EngineProvider } from '#core/engine/providers.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
@@ -71,7 +71,8 @@ test('the Engine keeps what the person has saved, and nothing that somebody else
   await expect
     .poll(() => engine.saved)
     .toEqual([{ mode: 'selected', models: ['small'], binding_id: 'b', expected_revision: 4 }])
-  await userEvent.keyboard('{Escape}')
+  await expect.element(save).not.toBeInTheDocument()
+  await expect.element(page.getByRole('combobox', { name: 'Fleet models' })).toHaveFocus()
 })
 
 test('for an older Engine the choice holds at once, here', async () => {
