@@ -118,6 +118,7 @@ it('ends as failed though the others pass, proves what it can, and tells so in i
   await vi.waitFor(async () => expect(await receipts(engine, id)).toHaveLength(4), patience)
   expect((await workers(engine, id))[0]!.worker_id).not.toBe(failed!.worker_id)
 
+  await engine.ask('PATCH', `/v1/threads/${thread}`, { mode: 'plan' })
   await engine.run(thread, 'play\nsay I know.')
   const told = JSON.stringify(service.requests.at(-1)?.heard?.said ?? service.requests.map(({ heard }) => heard?.said))
   expect(told).toContain('It can’t be done.')
@@ -194,9 +195,19 @@ it('leaves open what the person interrupts, and goes on with it when they say so
   await engine.ask('POST', `/v1/fleet/workers/${first!.worker_id}/interrupt`)
   await missionIs(engine, id, 'paused')
   expect((await runs(engine, thread)).map(({ status }) => status)).toEqual(['waiting_for_user', 'interrupted'])
+  const { body: members } = await engine.ask<FleetMembership>('GET', `/v1/fleet/runs/${id}/membership`)
+  const own = members.workers[0]!.thread_id!
+  // Whom the person talks with begins once they have been answered.
+  const { body: word } = await engine.send(own, 'play\nwait 1000\nsay I hear you.')
   await start(engine, id)
   // Restarted at its work, it begins anew without anybody being asked.
-  const [second] = await workers(engine, id)
+  const second = await vi.waitFor(async () => {
+    const [worker] = await workers(engine, id)
+    expect(worker!.status).toBe('busy')
+    return worker
+  }, patience)
+  const answered = (await engine.snapshot(own)).turns.find((turn) => turn.id === word.turn.id)
+  expect(answered!.status).toBe('completed')
   await engine.ask('POST', `/v1/fleet/workers/${second!.worker_id}/restart`)
   await missionIs(engine, id, 'completed')
   const attempts = ['cancelled', 'cancelled', 'completed']
@@ -206,8 +217,6 @@ it('leaves open what the person interrupts, and goes on with it when they say so
   const [last] = await workers(engine, id)
   const restart = () => engine.ask('POST', `/v1/fleet/workers/${last!.worker_id}/restart`)
   // Whoever talks with it isn't interrupted, and hears why nothing begins.
-  const { body: members } = await engine.ask<FleetMembership>('GET', `/v1/fleet/runs/${id}/membership`)
-  const own = members.workers[0]!.thread_id!
   const { body: talk } = await engine.send(own, 'play\nwait 60000')
   expect((await restart()).status).toBe(409)
   await engine.ask('POST', `/v1/threads/${own}/turns/${talk.turn.id}/interrupt`, {})
@@ -494,6 +503,14 @@ it('lets each worker be who its task names: a provider’s model, a profile, or 
   const told = service.requests.map(({ body }) => JSON.stringify(body))
   expect(told.some((one) => one.includes('Write in verses.'))).toBe(true)
   expect(told.some((one) => one.includes('Your name is Steward.') && one.includes('Be brief.'))).toBe(true)
+
+  // Without that one nobody else does it, with more rights.
+  const left = await make(engine, { one: write('freely.txt') }, thread, {}, { role: 'general', ...who[2][0] })
+  expect((await engine.ask('DELETE', '/v1/ossels/steward')).status).toBe(200)
+  await start(engine, left)
+  await missionIs(engine, left, 'failed')
+  expect((await workers(engine, left))[0]!.last_error).toContain('no longer there')
+  expect(existsSync(join(engines.folder, 'freely.txt'))).toBe(false)
 
   const gone = { role: 'general', agent_profile: 'member:nobody' }
   await expect(make(engine, { one: done }, thread, {}, gone)).rejects.toThrow()

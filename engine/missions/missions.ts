@@ -7,7 +7,9 @@ import type { Off } from '#core/signal.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import { loadSpecialist, type Specialist } from '#engine/crew/specialists.ts'
+import { usualSetUp } from '#engine/crew/setUp.ts'
 import type { Answer, ThreadSummary } from '#engine/records.ts'
+import type { Settings } from '#engine/settings/settings.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
@@ -49,6 +51,7 @@ export interface MissionNeeds {
   clock: Clock
   runner: Pick<Runner, 'start'>
   catalog: Pick<FullCatalog, 'forNewThreads'>
+  settings: Pick<Settings, 'value'>
   log(line: string): void
 }
 
@@ -67,8 +70,20 @@ const notes = '.ridavuz/context'
 const boundsOf = ({ writable_paths: paths }: Task) => (paths?.length ? [...paths, notes] : undefined)
 
 const unsaid = 'It ended without saying whether its task is done.'
+const without = 'Its Vuzez is no longer there, or works through an agent program now.'
 
-export function createMissions({ store, clock, runner, catalog, log }: MissionNeeds) {
+/**
+ * The saved Vuzez that a task names; null where it names none. Undefined where that one can't do it any more: nothing keeps
+ * an agent program to its part.
+ */
+export function specialistFor(sql: Sql, profile = ''): Specialist | null | undefined {
+  const [, saved] = /^vuzez:(.+)$/.exec(profile) ?? []
+  if (saved === undefined) return null
+  const found = loadSpecialist(sql, saved)
+  return found?.external_agent_id === null ? found : undefined
+}
+
+export function createMissions({ store, clock, runner, catalog, settings, log }: MissionNeeds) {
   /** Of each conversation in which a worker of ours is at work. */
   const followed = new Map<string, Off>()
   let isStopping = false
@@ -124,14 +139,18 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     const events: NewEvent[] = mission.tasks.filter(isAtWork).flatMap((task) => settle(sql, mission, task, at))
     const begun: { thread: string; go(): void }[] = []
     const most = Math.min(mostAtWork, Math.max(1, mission.max_workers))
-    while (mission.tasks.filter(isAtWork).length < most) {
-      const next = mission.tasks.find(({ status, is_held: isHeld }) => status === 'enqueued' && !isHeld)
-      if (!next) break
+    const open = mission.tasks.filter(({ status, is_held: isHeld }) => status === 'enqueued' && !isHeld)
+    // Whom the person talks with begins after that.
+    const spokenTo = open.filter((task) => runningIn(sql, task.thread ?? ''))
+    for (const next of open) {
+      if (mission.tasks.filter(isAtWork).length >= most) break
+      if (spokenTo.includes(next)) continue
       const { go, event } = begin(sql, mission, next, at)
       events.push(event)
       begun.push({ thread: next.thread!, go })
     }
-    if (!mission.tasks.some(isAtWork)) events.push(rest(mission, at))
+    begun.push(...spokenTo.map((task) => ({ thread: task.thread!, go() {} })))
+    if (!begun.length && !mission.tasks.some(isAtWork)) events.push(rest(mission, at))
     events.push(...(wasCut ? askWhetherItGoesOn(sql, mission, at) : takeBackQuestion(sql, mission, at)))
     saveMission(sql, { ...mission, updated_at: at })
     if (events.length) {
@@ -147,38 +166,41 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
   function begin(sql: Writing, mission: Mission, task: Task, at: string) {
     const leader = loadThread(sql, mission.thread!)
     const id = newId('agent')
-    const specialist = specialistFor(sql, task)
+    const specialist = specialistFor(sql, task.agent_profile)
+    const own = task.thread ? loadThread(sql, task.thread) : null
     const thread = withPosture(sql, {
-      ...((task.thread && loadThread(sql, task.thread)) || conversationFor(mission, task, { leader, specialist }, at)),
+      ...(own ?? conversationFor(mission, task, { leader, specialist }, at)),
       helps: {
         ...{ thread: mission.thread!, agent_id: id, name: task.name, writable_paths: boundsOf(task) },
-        most: readPosture(specialist?.permission_posture ?? '') ?? undefined,
+        most:
+          specialist === undefined
+            ? (own?.helps?.most ?? 'ask')
+            : (readPosture(specialist?.permission_posture ?? '') ?? undefined),
       },
     })
     saveThread(sql, thread)
     task.thread = thread.id
     const workspace = findFolder(thread.workspace)
-    const message = { prompt: task.instructions, images: [] }
+    // What an agent has written are no words of the person.
+    const sender = mission.is_called && (loadSpecialist(sql, leader?.vuzez_id ?? '')?.name ?? 'Ridavuz')
+    const message = { prompt: task.instructions, images: [], ...(sender && { sender }) }
     const given = { store, runner, usual: catalog.forNewThreads(), workspace: workspace || null }
     const { turn, go } = startTurn(sql, thread, message, given, at)!
     const attempt: Attempt = { id, number: task.attempts.length + 1, turn: turn.id, began_at: at }
     task.attempts.push(attempt)
     task.status = 'leased'
     const event = workerBegan(mission, task, attempt)
-    if (workspace !== false) return { event, go }
-    endTurn(sql, thread.id, turn.id, { status: 'failed', error: `The folder ${mission.folder} is not there.`, at })
+    const error =
+      workspace === false ? `The folder ${mission.folder} is not there.` : specialist === undefined && without
+    if (!error) return { event, go }
+    endTurn(sql, thread.id, turn.id, { status: 'failed', error, at })
     return { event, go: () => {} }
-  }
-
-  const specialistFor = (sql: Sql, { agent_profile: profile = '' }: Task) => {
-    const [, saved] = /^vuzez:(.+)$/.exec(profile) ?? []
-    return saved === undefined ? null : loadSpecialist(sql, saved)
   }
 
   function conversationFor(
     mission: Mission,
     task: Task,
-    { leader, specialist }: { leader: ThreadSummary | null; specialist: Specialist | null },
+    { leader, specialist }: { leader: ThreadSummary | null; specialist: Specialist | null | undefined },
     at: string,
   ) {
     const { model, model_provider, model_provider_id, reasoning_effort } = leader?.executor ? {} : (leader ?? {})
@@ -266,7 +288,8 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
   function wake(sql: Writing, mission: Mission, at: string) {
     const isNew = mission.status !== 'paused'
     if (mission.thread === null) {
-      const thread = newThread({ title: mission.name, workspace: mission.folder, origin: { kind: 'user' } }, at)
+      const about = { title: mission.name, workspace: mission.folder, origin: { kind: 'user' } } as const
+      const thread = newThread({ ...usualSetUp({ settings }), ...about }, at)
       saveThread(sql, thread)
       store.alive.sign(sql, at)
       const prompt = mission.labels.goal?.trim() || mission.name
@@ -356,11 +379,13 @@ export function createMissions({ store, clock, runner, catalog, log }: MissionNe
     await store.write((sql) => saveMission(sql, mission))
     const end = () => {
       // What a dying Engine was at can go on later, and so can what the person has interrupted.
-      const isAtIt = !isStopping && store.read((sql) => loadMission(sql, mission.id))?.status === 'running'
-      if (isAtIt) stop(mission.id).catch((error) => log(`${name} goes on by itself: ${String(error)}`))
+      const { status } = store.read((sql) => loadMission(sql, mission.id)) ?? {}
+      const isAtIt = status === 'running' || status === 'pending'
+      if (isAtIt && !isStopping) stop(mission.id).catch((error) => log(`${name} goes on by itself: ${String(error)}`))
     }
+    if (signal.aborted) return end()
     signal.addEventListener('abort', end, { once: true })
-    if (!signal.aborted) await start(mission.id)
+    await start(mission.id)
   }
 
   async function noteTold(missions: readonly Mission[]) {

@@ -7,7 +7,6 @@ import {
   savedSessionLines,
 } from '#core/engine/fleet.ts'
 import type { Clock } from '#core/clock.ts'
-import { loadSpecialist } from '#engine/crew/specialists.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -25,7 +24,7 @@ import {
   missionsSince,
   saveMission,
 } from './kept.ts'
-import type { Missions } from './missions.ts'
+import { type Missions, specialistFor } from './missions.ts'
 import type { Manner, Profiles } from './profiles.ts'
 import { countsOf, showEvidence, showMembers, showMission, showReceipts, showWorker, showWorkers } from './shown.ts'
 import { agentRuns } from './tell.ts'
@@ -49,12 +48,6 @@ const refused = (message: string) => problem(400, 'fleet_run_refused', message)
 
 /** Inside the folder, without a way out. */
 const isWithin = (path: string) => !/^(?:[/\\]|[A-Za-z]:)|\0/.test(path) && !path.split(/[/\\]/).includes('..')
-
-/** Nothing keeps an agent program to its part. */
-function canWork(sql: Sql, profile: string | undefined) {
-  const [, saved] = /^vuzez:(.+)$/.exec(profile ?? '') ?? []
-  return saved === undefined || loadSpecialist(sql, saved)?.external_agent_id === null
-}
 
 const mannerOf = ({ instructions, model, provider, reasoning_effort }: Manner): Manner => ({
   instructions,
@@ -138,7 +131,7 @@ export function missionRoutes({ store, clock, workspace, missions, profiles }: M
         }
         const at = new Date(clock.now()).toISOString()
         return store.write((sql) => {
-          const lost = tasks.find(({ worker }) => !canWork(sql, worker.agent_profile))
+          const lost = tasks.find(({ worker }) => specialistFor(sql, worker.agent_profile) === undefined)
           if (lost) return refused(`The Vuzez of ${lost.name} is no longer there, or works through an agent program.`)
           // Who works for another one has nobody of their own.
           const thread = given === undefined ? null : leaderOf(sql, given)

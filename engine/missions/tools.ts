@@ -105,19 +105,21 @@ export function createAgentTool({ missions, store, clock, isOn }: MissionToolNee
     },
   })
 
-  return {
-    toolsFor: async () => (isOn() ? [tool] : []),
-    /** What has ended since the last words, without having been called for. */
-    async before({ threadId }) {
-      const ended = store()
-        .read((sql) => missionsOf(sql, threadId))
-        .filter((mission) => mission.started_at && !isAtWork(mission) && !mission.is_told)
-      if (!ended.length) return []
-      await missions().noteTold(ended)
-      return ended.map((mission) => `[What other agents have reported of “${mission.name}”:\n${overview(mission)}]`)
-    },
-  }
+  return { toolsFor: async () => (isOn() ? [tool] : []) }
 }
+
+/** What has ended since the last words, without having been called for. */
+export const createReports = ({ missions, store }: Pick<MissionToolNeeds, 'missions' | 'store'>): MoreTools => ({
+  toolsFor: async () => [],
+  async before({ threadId }) {
+    const ended = store()
+      .read((sql) => missionsOf(sql, threadId))
+      .filter((mission) => mission.started_at && !isAtWork(mission) && !mission.is_told)
+    if (!ended.length) return []
+    await missions().noteTold(ended)
+    return ended.map((mission) => `[What other agents have reported of “${mission.name}”:\n${overview(mission)}]`)
+  },
+})
 
 export function createWorkerTools({ missions, store }: Pick<MissionToolNeeds, 'missions' | 'store'>): MoreTools {
   /** The task of a worker's turn; null where the person talks with it after that. */

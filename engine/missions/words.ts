@@ -1,4 +1,5 @@
 /** What workers and the agent that has sent them out are told. */
+import { isNoteName } from '#core/records/notes.ts'
 import type { Question } from '#engine/records.ts'
 import type { Mission, Task } from './kept.ts'
 
@@ -19,7 +20,7 @@ export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task:
     ...(others.length
       ? [
           `At work in the same folder, at the same time:\n${others.map(lineOf).join('\n')}\nLeave their parts to them. In a file that they have to change too, change your own lines alone, with edit_file. Run the checks of your part rather than all: what fails because one of them isn’t ready yet is theirs, so wait a little with “sleep”, and run it again.`,
-          `What they have to know of your part, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${fileNameOf(task.name)}”; look there for theirs when you need something of theirs.`,
+          `What they have to know of your part, such as a name that you have changed, goes into a file of your own in .ridavuz/context, “${noteOf(task, tasks)}”; look there for theirs when you need something of theirs.`,
         ]
       : []),
     ...(task.writable_paths?.length
@@ -31,13 +32,12 @@ export function rulesFor({ name, tasks }: Pick<Mission, 'name' | 'tasks'>, task:
   return lines.join('\n\n')
 }
 
-export const fileNameOf = (name: string) =>
-  `${
-    name
-      .toLowerCase()
-      .replace(/[^\p{L}\p{N}]+/gu, '-')
-      .replace(/^-+|-+$/g, '') || 'notes'
-  }.md`
+/** One that pages show too. Where its own name can't be that, it is known by its number. */
+export function noteOf({ name, id }: Pick<Task, 'name' | 'id'>, tasks: readonly Pick<Task, 'id'>[]) {
+  const words = name.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+  const note = `${words.replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '')}.md`
+  return isNoteName(note) ? note : `agent-${tasks.findIndex((task) => task.id === id) + 1}.md`
+}
 
 const outcomes: Record<Task['status'], string> = {
   enqueued: 'not done yet',

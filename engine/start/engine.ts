@@ -26,7 +26,7 @@ import type { Post } from '#engine/missions/mail.ts'
 import type { Missions } from '#engine/missions/missions.ts'
 import { profileRoutes } from '#engine/missions/profileRoutes.ts'
 import { createProfiles } from '#engine/missions/profiles.ts'
-import { createAgentTool, createWorkerTools } from '#engine/missions/tools.ts'
+import { createAgentTool, createReports, createWorkerTools } from '#engine/missions/tools.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { pluginRoutes } from '#engine/plugins/routes.ts'
 import { createRoutineTools, createRunTools, makeRoutine } from '#engine/schedule/tools.ts'
@@ -122,6 +122,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       before: (turn: Turn, words: readonly string[]) => made!.post.tools.before(turn, words),
     },
     forTurns('workers', createAgentTool(aboutMissions)),
+    forTurns('reports', createReports(aboutMissions)),
     forTurns('report', createWorkerTools(aboutMissions)),
     createTurnHooks(hooks),
   ]

@@ -13,6 +13,8 @@ const table = {
   screen: ['ordinary'],
   /** Who does a part of the work. */
   workers: ['ordinary'],
+  /** What those have reported since the person last spoke. */
+  reports: ['ordinary', 'plan'],
   /** By which one of those says that its part is done. */
   report: ['worker'],
   /** What makes work that runs by itself. */

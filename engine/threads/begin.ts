@@ -10,25 +10,28 @@ import { saveTurn } from './turns.ts'
 export interface Message {
   prompt: string
   images: { mime: string; dataBase64: string }[]
+  /** The agent that has written it, if it wasn't the person. */
+  sender?: string
 }
 
 /** The person's words as an item; the pictures come back to the page in the form in which it shows them. */
-export const messageItem = (turn: string, { prompt, images }: Message, at: string): ItemRecord => ({
+export const messageItem = (turn: string, { prompt, images, sender }: Message, at: string): ItemRecord => ({
   id: newId('item'),
   turn_id: turn,
   kind: 'user_message',
   status: 'completed',
   summary: firstLine(prompt),
   detail: prompt,
-  ...(images.length
-    ? {
-        metadata: {
-          runtime_image_content: images.map(({ mime, dataBase64 }) => ({
-            image_url: { url: `data:${mime};base64,${dataBase64}` },
-          })),
-        },
-      }
-    : {}),
+  ...((images.length || sender) && {
+    metadata: {
+      ...(sender && { agent_sender: sender }),
+      ...(images.length && {
+        runtime_image_content: images.map(({ mime, dataBase64 }) => ({
+          image_url: { url: `data:${mime};base64,${dataBase64}` },
+        })),
+      }),
+    },
+  }),
   started_at: at,
   ended_at: at,
 })

@@ -2,6 +2,7 @@
  * The notes that agents leave for each other in `.ridavuz/context`, and the board of their tasks. Agents write them, so
  * nothing that looks like a secret is read or shown.
  */
+import { isNoteName } from '#core/records/notes.ts'
 import { record, someWords, wordsOrNone } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import { classifySecret } from '#core/secrets/redact.ts'
@@ -83,18 +84,11 @@ export async function readSharedContextFolder(
 const fullPath = (path: string) => (path.includes('/') ? path : `${CONTEXT_FOLDER}/${path}`)
 const nameOf = (path: string) => path.slice(CONTEXT_FOLDER.length + 1)
 
-const secretNames =
-  /^(?:env|secrets?|credentials?|tokens?|passwords?|passwd|private[_-]key|id_(?:rsa|ed25519|ecdsa|dsa)|auth|oauth|api[_-]?key|keychain|vault|cookies|session_token|netrc|npmrc|pypirc|pgpass|htpasswd)$/i
-const secretWords =
-  /(?:^|[._-])(?:secrets?|credentials?|tokens?|password|passwd|api_?key|private[_-]?key|oauth|keychain|vault|id_(?:rsa|ed25519|ecdsa))(?:[._-]|$)/i
-
 /** Where a note lies; null for what can't be one, or is named like a secret. */
 export function contextNotePath(path: string): string | null {
   const name = nameOf(fullPath(path.trim().replace(/^\.\//, '')))
-  const [, stem] = /^([A-Za-z0-9][A-Za-z0-9_-]{0,63})\.md$/.exec(name) ?? []
   const canonical = `${CONTEXT_FOLDER}/${name}`
-  if (stem === undefined || fullPath(path.trim().replace(/^\.\//, '')) !== canonical) return null
-  return secretNames.test(stem) || secretWords.test(stem) ? null : canonical
+  return isNoteName(name) && fullPath(path.trim().replace(/^\.\//, '')) === canonical ? canonical : null
 }
 
 /** Null where it can't be read, or is no text. */

@@ -64,7 +64,9 @@ export function entryFromItem(state: ThreadState, item: EngineItem, fallbackAt: 
   }
   const images = runtimeImages(item)
   const author = authorOf(state, item)
-  return { kind: 'person', id, turnId, text: withoutTurnMeta(text), images, author, at, ...blocksOf(item) }
+  const sender = item.metadata?.agent_sender
+  const by = { author, ...(typeof sender === 'string' && { sender }) }
+  return { kind: 'person', id, turnId, text: withoutTurnMeta(text), images, ...by, at, ...blocksOf(item) }
 }
 
 function blocksOf(item: EngineItem) {

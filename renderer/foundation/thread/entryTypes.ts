@@ -22,6 +22,8 @@ export interface PersonEntry {
   text: string
   images: readonly RuntimeImage[]
   author: PersonRef | null
+  /** The agent that has written it. Only where it wasn't a person. */
+  sender?: string
   at: string | null
   /** Only when there is any. */
   blocks?: WebResearch

@@ -172,7 +172,7 @@ function senderOf(state: ThreadState, { id, turnId, author }: PersonEntry): [you
 
 const personRow = remembered((entry: PersonEntry, you: boolean, name: string | null): PersonRow => {
   const { id, text, images, author, at, blocks } = entry
-  const peer = unwrapAgentMessage(text)
+  const peer = entry.sender === undefined ? unwrapAgentMessage(text) : { sender: entry.sender, body: text }
   if (peer) {
     const { sender, body } = peer
     const [writer, time] = [{ id: sender, name: sender }, formatClockTime(at)]
