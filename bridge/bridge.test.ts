@@ -187,8 +187,8 @@ test('a display gives its frames to who opened it', async () => {
   const heard: unknown[] = []
   const display = await ridavuzDisplay.open((frame) => heard.push(frame))
   display!.more(800, 600)
-  push('vl:display-frame', { id: 'd1', kind: 'data', data: btoa('\u0000\u00ff') })
-  push('vl:display-frame', { id: 'd2', kind: 'data', data: '' })
+  push('vl:display-frame', { id: 'd1', kind: 'data' }, new Uint8Array([0, 255]))
+  push('vl:display-frame', { id: 'd2', kind: 'data' }, new Uint8Array([1]))
   push('vl:display-frame', { id: 'd1', kind: 'end' })
   push('vl:display-frame', { id: 'd1', kind: 'end' })
   expect(heard).toEqual([{ kind: 'data', data: new Uint8Array([0, 255]) }, { kind: 'end' }])

@@ -139,12 +139,12 @@ export function createGlobals(port: HostPort, elapsed = () => performance.now())
 
   function createDisplay(): DisplayApi {
     const listeners = new Map<string, Parameters<DisplayApi['open']>[0]>()
-    wire.listen('vl:display-frame', (frame) => {
-      const listener = listeners.get(frame.id)
-      if (frame.kind === 'end') {
-        listeners.delete(frame.id)
-        listener?.({ kind: 'end' })
-      } else listener?.({ kind: 'data', data: Uint8Array.from(atob(frame.data), (byte) => byte.charCodeAt(0)) })
+    wire.listen('vl:display-frame', ({ id, kind }, data) => {
+      const listener = listeners.get(id)
+      if (kind === 'end') {
+        listeners.delete(id)
+        listener?.({ kind })
+      } else if (data) listener?.({ kind, data })
     })
     return {
       async open(listener) {

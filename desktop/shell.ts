@@ -236,7 +236,10 @@ export interface Page {
   frames(): Frame[]
   load(url: string): Promise<void>
   reload(): Promise<void>
-  /** Pushes values to the page over the bridge, in order. A page that isn't there hears nothing. */
+  /**
+   * Pushes values to the page over the bridge, in order. A page that isn't there hears nothing. The last one can be bytes; all
+   * others are JSON.
+   */
   push(channel: string, ...values: unknown[]): void
   /** Completes when the page has heard most of what was pushed. Who pushes without end waits for that, or memory fills. */
   room(): Promise<void>

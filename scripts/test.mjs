@@ -11,16 +11,18 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** By the folder of a test: what must be there before it runs. */
 const shell = ['browser', 'Xvfb', 'openbox', 'gnome-keyring-daemon', 'dbus-run-session']
+/** On which the agent uses programs. */
+const ownScreen = ['browser', 'Xvfb', 'openbox', 'dbus-run-session', 'windowWords']
 const needs = {
   packages: [],
   main: [...shell, 'git'],
   platform: [],
   scripts: ['browser'],
-  engine: ['bwrap', 'git'],
+  engine: ['bwrap', 'git', ...ownScreen],
   bridge: ['browser'],
   renderer: ['browser'],
   desktop: [...shell, 'xdotool', 'wmctrl'],
-  tests: ['build', ...shell, 'bwrap', 'git', 'wmctrl'],
+  tests: ['build', ...shell, 'bwrap', 'git', 'wmctrl', 'windowWords'],
 }
 
 const given = process.argv.slice(2)

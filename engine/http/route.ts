@@ -1,4 +1,5 @@
-import type { IncomingHttpHeaders } from 'node:http'
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
 
 /** One thing that can be asked of the Engine. Whoever offers it writes a list of these; the server finds the fitting one. */
 export interface Route {
@@ -9,6 +10,13 @@ export interface Route {
   often?: true
   /** What it throws is answered as 500; a refusal is an answer, see `problem`. */
   handle(request: RouteRequest): Answer | Promise<Answer>
+}
+
+/** A connection that goes on in a language of its own. */
+export interface Upgrade {
+  path: string
+  /** Answers whether it takes the connection. The server has looked at no token. */
+  enter(request: IncomingMessage, stream: Duplex): Promise<boolean>
 }
 
 export interface RouteRequest {

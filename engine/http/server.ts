@@ -6,10 +6,11 @@ import { createMatcher } from '#core/routes/match.ts'
 import { openEvents } from './events.ts'
 import { refuseLine, serveLine } from './line.ts'
 import { refusedByDisk } from './disk.ts'
-import { type Answer, problem, type Route, type RouteRequest } from './route.ts'
+import { type Answer, problem, type Route, type RouteRequest, type Upgrade } from './route.ts'
 
 export interface ServerNeeds {
   routes: Route[]
+  upgrades?: readonly Upgrade[]
   /** Who doesn't show it gets an answer to nothing but `/health`. */
   token: string
   /** Ends the lines, which the server doesn't count among its connections. */
@@ -19,7 +20,7 @@ export interface ServerNeeds {
 
 const largestBody = 13 * 1024 * 1024
 
-export function createEngineServer({ routes, token, closing, log }: ServerNeeds): Server {
+export function createEngineServer({ routes, upgrades = [], token, closing, log }: ServerNeeds): Server {
   const find = createMatcher(routes)
   const often = new Map(routes.filter((route) => route.often).map((route) => [route.path, route]))
   const wanted = Buffer.from(`Bearer ${token}`)
@@ -56,8 +57,14 @@ export function createEngineServer({ routes, token, closing, log }: ServerNeeds)
     return route && mayAsk(request) ? route : null
   }
 
-  function upgrade(request: IncomingMessage, socket: Duplex) {
+  async function upgrade(request: IncomingMessage, socket: Duplex) {
     socket.on('error', () => {})
+    const other = upgrades.find(({ path }) => path === request.url?.split('?')[0])
+    if (other) {
+      const isTaken =
+        !closing.aborted && (await other.enter(request, addAbortSignal(closing, socket)).catch(() => false))
+      return isTaken || refuseLine(socket)
+    }
     const { headers } = request
     const route = oftenRoute(request)
     if (!route || headers.upgrade !== lineName || closing.aborted) return refuseLine(socket)

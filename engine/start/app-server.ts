@@ -13,7 +13,7 @@ import type { Listening } from '#engine/hooks/hooks.ts'
 import { infoRoutes, type InfoNeeds } from '#engine/http/info.ts'
 import { modelRoutes } from '#engine/http/models.ts'
 import { poolRoutes } from '#engine/http/pools.ts'
-import type { Route } from '#engine/http/route.ts'
+import type { Route, Upgrade } from '#engine/http/route.ts'
 import { createEngineServer } from '#engine/http/server.ts'
 import { type Occupant, occupantOf } from '#engine/jobs/folders.ts'
 import { createJobs, type JobsNeeds } from '#engine/jobs/jobs.ts'
@@ -101,6 +101,7 @@ export interface AppServerNeeds {
   showRules(folder: string, rules: readonly StandingRule[]): Promise<void>
   /** What others offer beside conversations. */
   routes(find: Find): Route[]
+  upgrades?: readonly Upgrade[]
   log(line: string): void
 }
 
@@ -184,6 +185,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     token: needs.token,
     closing: closing.signal,
     log,
+    ...(needs.upgrades && { upgrades: needs.upgrades }),
     routes: [
       ...infoRoutes({
         ...needs,

@@ -6,6 +6,8 @@ import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
+import { createComputer } from '#engine/computer/computer.ts'
+import { createComputerTool } from '#engine/computer/tool.ts'
 import { createBrowserTools } from '#engine/connectors/browserTools.ts'
 import { createConnectors } from '#engine/connectors/connectors.ts'
 import { createDesktopBrowser } from '#engine/connectors/desktopBrowser.ts'
@@ -40,6 +42,7 @@ import { createSlash } from '#engine/skills/slash.ts'
 import { standingRoutes } from '#engine/skills/standing.ts'
 import type { Store } from '#engine/store/store.ts'
 import { terminalRoutes } from '#engine/terminals/routes.ts'
+import { loadThread } from '#engine/threads/threads.ts'
 import { enterFenced } from '#engine/tools/fence/fence.ts'
 import { createRenewal } from '#engine/tools/renewal.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
@@ -103,10 +106,15 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ missions: () => made!.missions, store: () => made!.store, clock: systemClock },
     isOn: () => settings.value('subagents_enabled') === 'true',
   }
+  const computer = createComputer({
+    ...{ workspaces, clock: systemClock },
+    titleOf: (thread) => made!.store.read((sql) => loadThread(sql, thread))?.title ?? null,
+  })
   const more = [
     memory.tools,
     renewal.tools,
     forTurns('browser', createBrowserTools(browser, mayBrowse)),
+    forTurns('screen', createComputerTool({ computer, workspaces, clock: systemClock })),
     connectorTools,
     createSkillTools({ skills, slash }),
     forTurns(
@@ -196,7 +204,11 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
     restoreFolder,
-    threadGone: workspaces.terminals.forget,
+    threadGone(thread) {
+      workspaces.terminals.forget(thread)
+      computer.forget(thread)
+    },
+    upgrades: [computer.watch],
     reload: connectors.reload,
     hooks: hooks.listening,
     slash: slash.list,
@@ -209,6 +221,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       ...worktreeRoutes({ workspaces, folder: workspace, threadFolder, occupant, folderGone }),
       ...terminalRoutes({ workspaces, folder: workspace, threadFolder, threadPosture }),
       ...browser.routes,
+      ...computer.routes,
       ...connectorRoutes({ connectors, browser: agentBrowser, box }),
       ...pluginRoutes({
         ...{ plugins, connectors, skills, hooks, browser, settings, workspace, run: workspaces.run },

@@ -33,6 +33,7 @@ export type Parts = Pick<
   | 'hooks'
   | 'slash'
   | 'routes'
+  | 'upgrades'
 > & {
   /** Signs the person in to a tool server. Answers the process's exit code. */
   signIn?(server: string): Promise<number>

@@ -9,7 +9,7 @@ const table = {
   commands: ['ordinary', 'plan', 'worker'],
   /** The browser beside the conversation. */
   browser: ['ordinary', 'plan', 'run'],
-  /** The person's own screen, mouse and keys. */
+  /** Programs that have windows: a screen of its own, and the person's. */
   screen: ['ordinary'],
   /** Who does a part of the work. */
   workers: ['ordinary'],

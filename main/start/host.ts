@@ -16,6 +16,7 @@ import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs
 import { createBrowserTools } from '#main/browserTools/browserTools.ts'
 import { type ConnectorServices, createConnectorServices } from '#main/connectors/connectors.ts'
 import type { OwnConsole } from '#main/diagnostics/console.ts'
+import { createDisplays } from '#main/display/display.ts'
 import { createDiagnostics, type Diagnostics } from '#main/diagnostics/diagnostics.ts'
 import { createEngineRegistry, type EngineRegistry } from '#main/engine/engine.ts'
 import type { EngineNeeds, EngineServices } from '#main/engine/needs.ts'
@@ -278,6 +279,7 @@ export function createHost(ground: Ground) {
       ...simulators,
     },
   })
+  const displays = createDisplays({ clock, fetch, uuid: randomUUID, fence: bridge.fence, logError })
   const board = createVuzezBoard({ shell, clock, windowContexts, engines, account, state, logError })
   const notices = createNotices({ ...ground, system, windowContexts, board, logError })
   const floating: Floating = createFloating({
@@ -396,6 +398,7 @@ export function createHost(ground: Ground) {
       terminals.handlers,
       ports.handlers,
       simulators.handlers,
+      displays.handlers,
       notices.handlers,
       board.handlers,
       floating.handlers,

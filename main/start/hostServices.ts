@@ -13,7 +13,6 @@ import type { WindowContext } from '#main/windows/context.ts'
 /** Channels that one later service answers alone. */
 type LaterInvocation = Extract<
   WindowInvocation,
-  | `vl:display-${string}`
   | `vl:voice-call-${string}`
   | 'vl:provider-sign-in'
   | 'vl:find-plugin-catalogs'
@@ -80,9 +79,6 @@ export function createHostServices({ platform }: { platform: AppInfo['platform']
 const nothing = () => {}
 
 const noAnswers: HostServices['handlers'] = {
-  'vl:display-open': () => ({ kind: 'unavailable' }),
-  'vl:display-more': nothing,
-  'vl:display-close': nothing,
   'vl:provider-sign-in': (_, command) => signInFlow(command),
   'vl:find-plugin-catalogs': () => [],
   'vl:live-voice-settings': () => ({ ok: false, reason: 'unavailable' }),

@@ -1,6 +1,6 @@
 // What the program needs of the computer itself: a browser, and on Linux a few small programs.
 import { spawn } from 'node:child_process'
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, existsSync, readdirSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { findBrowser } from './browser.mjs'
 import { run } from './run.mjs'
@@ -14,13 +14,15 @@ const packages = {
   // For tests alone: a keyring, and what presses keys and moves windows as a person does.
   'gnome-keyring-daemon': 'gnome-keyring',
   'dbus-run-session': { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
+  // By which programs say in words what their windows show.
+  windowWords: ['at-spi2-core', 'python3-gi', 'gir1.2-atspi-2.0'],
   xdotool: 'xdotool',
   wmctrl: 'wmctrl',
   git: 'git',
 }
 
 const packagesFor = (programs, installer) =>
-  programs.map((program) => packages[program][installer] ?? packages[program])
+  programs.flatMap((program) => packages[program][installer] ?? packages[program])
 
 function onPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => {
@@ -33,13 +35,23 @@ function onPath(program) {
   })
 }
 
+/** No program of its own stands for it. */
+function hasWindowWords() {
+  const types = readdirSync('/usr/lib').map((folder) => `/usr/lib/${folder}/girepository-1.0/Atspi-2.0.typelib`)
+  const needed = ['/usr/libexec/at-spi-bus-launcher', '/usr/lib/python3/dist-packages/gi']
+  return needed.every(existsSync) && types.some(existsSync)
+}
+
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 
 /** Sees to it that all `wanted` programs are there, and answers the browser's path. The packages must be there. */
 export async function systemReady(wanted) {
   let browser = await findBrowser()
-  const isMissing = (program) => (program === 'browser' ? !browser : process.platform === 'linux' && !onPath(program))
+  function isMissing(program) {
+    if (program === 'browser') return !browser
+    return process.platform === 'linux' && !(program === 'windowWords' ? hasWindowWords() : onPath(program))
+  }
   // A wrong setting is the person's to mend, no reason to install another browser.
   const setting = process.env.RIDAVUZ_BROWSER
   const canInstall = (program) => isMissing(program) && !(program === 'browser' && setting)

@@ -10,14 +10,14 @@ import type { Clock } from '#core/clock.ts'
 export const parkedPath = '/_parked/'
 
 /** The browser takes long over every byte that it is handed: packing lightly and unpacking cost less than they save. */
-const pack = (body: string) => promisify(gzip)(body, { level: 1, chunkSize: 1024 * 1024 })
+const pack = (body: string | Uint8Array) => promisify(gzip)(body, { level: 1, chunkSize: 1024 * 1024 })
 
 /** A page that never comes for its body is gone or broken. */
 const patience = 60_000
 
 export interface Parked {
   /** Answers the path at which the page finds it; `gone` is called when nothing is kept for it any more. */
-  park(page: object, body: string, gone: () => void): string
+  park(page: object, body: string | Uint8Array, gone: () => void): string
   /** Gives a body, as gzip, to the page that it is for, and forgets it; null for everybody else. */
   take(page: object | null, path: string): Promise<Uint8Array> | null
 }

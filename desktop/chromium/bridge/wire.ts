@@ -125,20 +125,29 @@ export function createWire({ clock, session, binding, secret, page, parked, isMa
     return result
   }
 
+  function textOf(to: End, kind: string, about: string | number, values: unknown[]): string {
+    const bytes = kind === 'push' ? values.at(-1) : null
+    if (bytes instanceof Uint8Array) {
+      const rest = values.slice(0, -1)
+      const way = bytes.length > parkFrom ? { path: park(to, bytes) } : { text: Buffer.from(bytes).toString('base64') }
+      return JSON.stringify(['bytes', about, [rest, way]])
+    }
+    const body = JSON.stringify(values)
+    return body.length > parkFrom
+      ? JSON.stringify(['parked', about, [kind, park(to, body)]])
+      : `["${kind}",${JSON.stringify(about)},${body}]`
+  }
+
   function say(to: End | null, kind: string, about: string | number, values: unknown[]) {
     if (!to || to !== ends) return
-    const body = JSON.stringify(values)
-    const text =
-      body.length > parkFrom
-        ? JSON.stringify(['parked', about, [kind, park(to, body)]])
-        : `["${kind}",${JSON.stringify(about)},${body}]`
+    const text = textOf(to, kind, about, values)
     to.unsaid.push(text)
     to.unheard += text.length
     // A call costs the page more than the word of a reply that it carries. What comes while the page is busy goes together.
     if (kind !== 'push' || to.busy === 0 || to.unsaid.length >= mostTogether) sayAll(to)
   }
 
-  function park(to: End, body: string) {
+  function park(to: End, body: string | Uint8Array) {
     const size = body.length
     to.unheard += size
     return parked.park(page, body, () => hasHeard(to, size))

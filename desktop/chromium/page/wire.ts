@@ -50,16 +50,39 @@ export function createWire(post: (text: string) => void) {
     else wait?.failed(new Error(String(values[0])))
   }
 
-  /** Piece by piece, which takes the page half as long as `Response.json()` on the same stream. */
-  async function unpack(packed: ReadableStream<BufferSource>): Promise<unknown[]> {
-    const reader = packed.pipeThrough(new DecompressionStream('gzip')).getReader()
-    const decoder = new TextDecoder()
-    let text = ''
+  async function unpack(path: string, take: (piece: Uint8Array) => void) {
+    const answer = await load(path)
+    if (!answer.ok || !answer.body) throw new Error(`The host's answer was lost (${answer.status}).`)
+    const reader = answer.body.pipeThrough(new DecompressionStream('gzip')).getReader()
     for (;;) {
       const { value, done } = await reader.read()
-      if (done) return parse(text + decoder.decode()) as unknown[]
-      text += decoder.decode(value, { stream: true })
+      if (done) return
+      take(value)
     }
+  }
+
+  /** Piece by piece, which takes the page half as long as `Response.json()` on the same stream. */
+  async function unpackValues(path: string): Promise<unknown[]> {
+    const decoder = new TextDecoder()
+    let text = ''
+    await unpack(path, (piece) => void (text += decoder.decode(piece, { stream: true })))
+    return parse(text + decoder.decode()) as unknown[]
+  }
+
+  async function unpackBytes(path: string): Promise<Uint8Array> {
+    const pieces: Uint8Array[] = []
+    let size = 0
+    await unpack(path, (piece) => {
+      pieces.push(piece)
+      size += piece.length
+    })
+    const all = new Uint8Array(size)
+    let at = 0
+    for (const piece of pieces) {
+      all.set(piece, at)
+      at += piece.length
+    }
+    return all
   }
 
   // What is large comes beside the wire. Whatever follows waits for it, so that the host is heard in order.
@@ -74,10 +97,7 @@ export function createWire(post: (text: string) => void) {
     }
     if (kind === 'parked') {
       const [parkedKind, path] = values as [string, string]
-      const body = load(path).then((answer) => {
-        if (!answer.ok || !answer.body) throw new Error(`The host's answer was lost (${answer.status}).`)
-        return unpack(answer.body)
-      })
+      const body = unpackValues(path)
       wait(async () => {
         try {
           take(parkedKind, to, await body)
@@ -85,6 +105,12 @@ export function createWire(post: (text: string) => void) {
           if (parkedKind !== 'push') take('refusal', to, [(error as Error).message])
         }
       })
+    } else if (kind === 'bytes') {
+      const [rest, { path, text = '' }] = values as [unknown[], { path?: string; text?: string }]
+      const body = path === undefined ? null : unpackBytes(path)
+      const read = () => Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0))
+      // What is lost is missed by whoever reads on, who then begins anew.
+      wait(async () => take('push', to, [...rest, (await body?.catch(() => new Uint8Array())) ?? read()]))
     } else if (behind > 0) wait(async () => take(kind, to, values))
     else take(kind, to, values)
   }

@@ -29,7 +29,7 @@ export function promptFor(
     return [message.role === 'tool' ? rename.results(message) : message]
   })
   const blind = left.pictures || route.facts.readsImages === false
-  const seen = blind ? messages.map(withoutPictures) : messages
+  const seen = blind ? messages.map(withoutPictures) : withFewScreens(messages)
   const joined = joinResults(seen)
   const prompt: LanguageModelV3Prompt = [
     { role: 'system', content: instructions },
@@ -109,14 +109,44 @@ function withoutPictures(message: Message): Message {
     part.output.type === 'content'
       ? {
           ...part,
-          output: {
-            type: 'text',
-            value: part.output.value.map((one) => (one.type === 'text' ? one.text : unseen)).join('\n'),
-          },
+          output: { type: 'text', value: wordsIn(part.output, unseen) },
         }
       : part,
   )
 }
+
+const mostScreens = 20
+const keptScreens = 5
+const screenTool = 'computer'
+const pastScreen = '[A picture of the screen as it was then, left out]'
+
+/**
+ * Each request carries all pictures anew, and of a screen only the last ones count. Whenever there would be too many, all but
+ * a few are left out at once: one by one, the provider's cache would be lost each time.
+ */
+function withFewScreens(messages: Message[]): Message[] {
+  const isScreen = (part: ToolMessage['content'][number]) =>
+    part.type === 'tool-result' &&
+    part.toolName === screenTool &&
+    part.output.type === 'content' &&
+    part.output.value.some(({ type }) => type === 'image-data')
+  const all = messages.reduce((sum, one) => sum + (one.role === 'tool' ? one.content.filter(isScreen).length : 0), 0)
+  const atOnce = mostScreens - keptScreens
+  let left = Math.max(0, Math.floor((all - keptScreens) / atOnce)) * atOnce
+  if (left === 0) return messages
+  return messages.map((message) => {
+    if (message.role !== 'tool' || left === 0) return message
+    return mapResults(message, (part) => {
+      if (left === 0 || !isScreen(part)) return part
+      left--
+      return { ...part, output: { type: 'text', value: wordsIn(part.output, pastScreen) } }
+    })
+  })
+}
+
+/** What a result says, with some words in place of each picture. */
+const wordsIn = (output: LanguageModelV3ToolResultPart['output'], picture: string) =>
+  output.type === 'content' ? output.value.map((one) => (one.type === 'text' ? one.text : picture)).join('\n') : ''
 
 const mapResults = (
   message: ToolMessage,

@@ -67,7 +67,8 @@ function labelOfKind(item: EngineItem, input: ToolInput | undefined): string {
     case 'file_change':
       return planLabel(name, input) ?? changeLabel(item, input) ?? plainName
     case 'tool_call':
-      return name === null
+      // Of what an agent does on a screen, its input tells the places alone.
+      return name === null || name === 'computer'
         ? summary
         : (planLabel(name, input) ?? toolActionSummary(name, input) ?? callLabel(name, input))
     default:

@@ -69,10 +69,14 @@ const stepsText: Record<ToolCategory, (items: EngineItem[]) => string> = {
       ? translate('transcript.step.run_one', { command: clipFirstLine(command, 80) })
       : translate('transcript.step.run_command')
   },
-  other: (items) =>
-    items.length > 1
-      ? translate('transcript.step.other_many', { count: items.length })
-      : cachedReceipt(items[0]!).label,
+  screen: otherSteps,
+  other: otherSteps,
+}
+
+function otherSteps(items: EngineItem[]) {
+  return items.length > 1
+    ? translate('transcript.step.other_many', { count: items.length })
+    : cachedReceipt(items[0]!).label
 }
 
 /** Of a step that is still to end. Null where there are no words for it. */

@@ -264,7 +264,7 @@ export interface SteerEcho {
   input: string
 }
 
-export type ToolCategory = 'search' | 'browse' | 'read' | 'explore' | 'write' | 'run' | 'other'
+export type ToolCategory = 'search' | 'browse' | 'read' | 'explore' | 'write' | 'run' | 'screen' | 'other'
 
 export type Access = 'none' | 'read' | 'policy'
 

@@ -162,6 +162,7 @@ const categories = new Map<string, ToolCategory>(
     read: ['read_file', 'read_media'],
     explore: ['list_dir', 'file_search', 'grep_files', 'git_status', 'git_diff', 'git_log', 'git_show', 'git_blame'],
     write: ['write_file', 'edit_file', 'apply_patch', 'fim_edit'],
+    screen: ['computer'],
     run: [
       'exec_shell',
       'exec_shell_wait',

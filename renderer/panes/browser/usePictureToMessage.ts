@@ -11,12 +11,18 @@ import { activeBrowserTab } from './tabs.ts'
 export function useMessage() {
   const { toaster } = useToastManager()
   const missing = () => void toaster.error(translate('browser.no_active_chat'))
+  const find = () => {
+    const composer = activeComposer()
+    if (!composer) missing()
+    return composer
+  }
   return {
     missing,
-    find() {
-      const composer = activeComposer()
-      if (!composer) missing()
-      return composer
+    find,
+    attach(image: MessageImage) {
+      const composer = find()
+      composer?.restore?.('', [image])
+      composer?.focus()
     },
     fail: (text: 'browser.screenshot_failed' | 'browser.pick_failed') => void toaster.error(translate(text)),
   }
@@ -45,19 +51,13 @@ export function usePictureToMessage(host: BrowserHost, browser: SideBrowser) {
     return null
   }
 
-  function attach(image: MessageImage) {
-    const composer = message.find()
-    composer?.restore?.('', [image])
-    composer?.focus()
-  }
-
   return {
     isBusy,
     take,
-    attach,
+    attach: message.attach,
     async send() {
       const image = await take()
-      if (image) attach(image)
+      if (image) message.attach(image)
     },
   }
 }

@@ -3,7 +3,14 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { HOST_CAN, isPaneAvailable, layoutAllows } from '#renderer/foundation/page/host.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
-import { useActivePane, useApp, useLayout, useOpenPane, useReviewTarget } from '#renderer/foundation/state/contexts.ts'
+import {
+  useActivePane,
+  useApp,
+  useBrowserMode,
+  useLayout,
+  useOpenPane,
+  useReviewTarget,
+} from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { itemPath, toolCategory } from '#renderer/foundation/thread/tools.ts'
@@ -29,7 +36,13 @@ export function paneOfWork(item: EngineItem, path: string | null): 'review' | 'e
     return path !== null && HOST_CAN.files && layoutAllows('editor') && isPaneAvailable('editor') ? 'editor' : null
   }
   const pane =
-    category === 'write' ? 'review' : category === 'run' ? 'terminal' : category === 'browse' ? 'browser' : null
+    category === 'write'
+      ? 'review'
+      : category === 'run'
+        ? 'terminal'
+        : category === 'browse' || category === 'screen'
+          ? 'browser'
+          : null
   return pane && isPaneAvailable(pane) ? pane : null
 }
 
@@ -56,6 +69,7 @@ function useShowWork() {
   const scope = useEditorScope()
   const openPane = useOpenPane()
   const [, setPane] = useActivePane()
+  const [, setBrowserMode] = useBrowserMode()
   const { set: setTarget } = useReviewTarget()
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
   const shownScope = useLatest(scope)
@@ -69,6 +83,7 @@ function useShowWork() {
       const switcher = mayOpen ? openPane : setPane
       if (pane === 'editor') return openFileInEditor(switcher, path!, scope, null, false)
       if (pane === 'review' && path !== null && !isShared) setTarget({ path })
+      if (toolCategory(item) === 'screen') setBrowserMode('vuzez')
       openWorkPane(switcher, pane)
     })
   }

@@ -7,6 +7,7 @@ import {
   GlobeIcon,
   type Icon,
   PencilIcon,
+  PointerIcon,
   SearchIcon,
   TerminalIcon,
   ToolIcon,
@@ -20,6 +21,7 @@ const icons: Record<ToolCategory, Icon> = {
   browse: GlobeIcon,
   write: PencilIcon,
   run: TerminalIcon,
+  screen: PointerIcon,
   other: ToolIcon,
 }
 

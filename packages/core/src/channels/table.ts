@@ -354,7 +354,7 @@ export const channels = {
     count(1, 16_384),
   ),
   'vl:display-close': invoke<(display: string) => void>(Uuid),
-  'vl:display-frame': push<(frame: DisplayFrame) => void>(),
+  'vl:display-frame': push<(frame: DisplayFrame, data?: Uint8Array) => void>(),
   'vl:simulators-list': invoke<() => { id: string; label: string }[]>(),
   /** Answers a PNG as a data URL. */
   'vl:simulator-frame': invoke<(simulator: string) => string>(text(1, 36)),

@@ -9,6 +9,7 @@ import { approvalListLines, askLines } from './asks.ts'
 import { automationLines, taskLines } from './automations.ts'
 import { blockLines, reviewerLines } from './autoReview.ts'
 import { commandLines, extensionLines } from './commands.ts'
+import { computerLines } from './computer.ts'
 import { connectorLines } from './connectors.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
@@ -48,6 +49,7 @@ export const engineLines = {
   ...blockLines,
   ...changeLines,
   ...commandLines,
+  ...computerLines,
   ...connectLines,
   ...connectorLines,
   ...controlLines,

@@ -91,5 +91,8 @@ export interface PortListener {
 
 export type PortsAnswer = { kind: 'listening'; listeners: PortListener[] } | { kind: 'unavailable' | 'no_folder' }
 
-/** Bytes of the display's stream travel as base64; the bridge gives them to the page as bytes. */
-export type DisplayFrame = { id: string; kind: 'data'; data: string } | { id: string; kind: 'end' }
+/** With 'data' come the bytes, as a value of their own. */
+export interface DisplayFrame {
+  id: string
+  kind: 'data' | 'end'
+}

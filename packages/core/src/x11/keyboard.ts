@@ -42,6 +42,8 @@ export interface Keyboard {
   find(sign: number): { key: number; shift: boolean } | null
   /** Keys that give nothing. */
   unused: number[]
+  /** Keys that write nothing, but start programs and the like. */
+  media: number[]
 }
 
 export async function readKeyboard(display: Display): Promise<Keyboard> {
@@ -49,6 +51,9 @@ export async function readKeyboard(display: Display): Promise<Keyboard> {
   const answer = await display.ask(opcodes.getKeyboard, 0, bytes(first, last - first + 1, 0, 0))
   const width = answer.byte(1)
   const keys = Array.from({ length: last - first + 1 }, (_, index) => answer.words(32 + 4 * width * index, width))
+  const those = (are: (signs: number[]) => boolean) =>
+    keys.flatMap((signs, index) => (are(signs) ? [first + index] : []))
+  const isNothing = (signs: number[]) => signs.every((sign) => sign === 0)
   return {
     find(sign) {
       // In the order of a layout's levels: the plain ones before those with Shift.
@@ -58,13 +63,14 @@ export async function readKeyboard(display: Display): Promise<Keyboard> {
       }
       return null
     },
-    unused: keys.flatMap((signs, index) => (signs.every((sign) => sign === 0) ? first + index : [])),
+    unused: those(isNothing),
+    media: those((signs) => !isNothing(signs) && signs.every((sign) => sign === 0 || sign >>> 16 === 0x1008)),
   }
 }
 
-/** Gives a key another sign, for all programs. Without one it gives nothing. */
-export const setKey = (display: Display, key: number, sign = 0) =>
-  display.carryOut(opcodes.changeKeyboard, 1, bytes(key, 2, 0, 0), words(sign, sign))
+/** Gives a key another sign, for all programs, and one with Shift. Without any it gives nothing. */
+export const setKey = (display: Display, key: number, sign = 0, shifted = sign) =>
+  display.carryOut(opcodes.changeKeyboard, 1, bytes(key, 2, 0, 0), words(sign, shifted))
 
 const held = { Shift: 1, Control: 4, Alt: 8, Command: 64, CommandOrControl: 4, Super: 64 }
 /** Caps Lock and Num Lock: whether they are on makes no difference. */

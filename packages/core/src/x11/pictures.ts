@@ -36,13 +36,13 @@ export function screenFile(start: Uint8Array) {
 
 /**
  * Tells at once, and then when a window or what lies in it looks different, but only after `next`: nobody is told more often
- * than they look. Null when this display can't.
+ * than they look: a picture that is taken once `next` is done misses nothing. Null when this display can't.
  */
 export async function watchPicture(
   display: Display,
   window: number,
   changed: () => void,
-): Promise<{ next(): void; end: Off } | null> {
+): Promise<{ next(): Promise<void>; end: Off } | null> {
   const found = await display.extension('DAMAGE')
   if (!found) return null
   await display.ask(found.code, damage.version, words(1, 1))
@@ -53,7 +53,7 @@ export async function watchPicture(
   const whenAnything = 3
   await display.carryOut(found.code, damage.create, words(id, window), bytes(whenAnything, 0, 0, 0))
   return {
-    next: () => display.tell(found.code, damage.subtract, words(id, 0, 0)),
+    next: () => display.carryOut(found.code, damage.subtract, words(id, 0, 0)),
     end() {
       off()
       display.tell(found.code, damage.destroy, words(id))

@@ -18,14 +18,16 @@ export interface LayoutState extends Widths {
   setRight(open: boolean): void
 }
 
+export type BrowserMode = 'mine' | 'vuzez'
+
 export interface PaneState {
   pane: ConversationPane
-  /** 'mine': the pages that the person opens themselves. */
-  browserMode: 'mine' | null
+  /** 'mine': the pages that the person opens themselves; 'vuzez': the screen that the agent works on. */
+  browserMode: BrowserMode | null
   /** What is reviewed; the review knows what it means. */
   target: unknown
   setPane(pane: ConversationPane): void
-  setBrowserMode(mode: 'mine' | null): void
+  setBrowserMode(mode: BrowserMode | null): void
   setTarget(target: unknown): void
   /** With the panel that it is in. */
   openPane(pane: ConversationPane): void

@@ -1,0 +1,80 @@
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { systemClock } from '#core/clock.ts'
+import { createFakeTurn } from '#engine/agent/fakeTurn.ts'
+import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+import { type Computer, createComputer } from './computer.ts'
+import { createComputerTool } from './tool.ts'
+
+let at: Fixture
+let computer: Computer
+beforeEach(() => {
+  at = createFixture()
+  computer = createComputer({ workspaces: at.workspaces, clock: systemClock, titleOf: (thread) => `Talk ${thread}` })
+})
+afterEach(async () => {
+  await computer.end()
+  at.remove()
+})
+
+const browser = basename(process.env.RIDAVUZ_BROWSER ?? 'chromium')
+
+function begin(threadId: string) {
+  const over = new AbortController()
+  const fake = createFakeTurn({ workspace: at.folder, prompt: '' })
+  const turn = Object.assign(fake.turn, { threadId, signal: over.signal })
+  const { toolsFor } = createComputerTool({ computer, workspaces: at.workspaces, clock: systemClock })
+  const call = async (action: string, more: object = {}) => {
+    const [tool] = await toolsFor(turn)
+    return tool!.run({ id: 'call', input: { action, ...more }, turn })
+  }
+  /** A busy computer may show it later. */
+  async function seen(pattern: RegExp, first: string) {
+    let text = first
+    for (let tries = 0; !pattern.test(text) && tries < 20; tries++) {
+      await call('wait', { amount: 2 })
+      text = (await call('look')).text
+    }
+    expect(text).toMatch(pattern)
+    return pattern.exec(text)!
+  }
+  return { call, seen, rows: fake.rows, over, toolsFor: () => toolsFor(turn) }
+}
+
+test('fills in a form by its words, and leads nowhere else', { timeout: 120_000 }, async () => {
+  at.write(
+    'form.html',
+    `<title>Order</title><label>Name <input></label><input type="password" value="hidden" aria-label="Code"><button
+      onclick="document.body.append('Thanks, ' + document.querySelector('input').value)">Send</button>`,
+  )
+  const { call, seen, rows, over } = begin('one')
+  const { text } = await call('open', { text: `${browser} --app=file://${at.folder}/form.html` })
+  const [, x, y] = await seen(/entry “Name” at (\d+),(\d+)/, text)
+  await call('click', { x, y })
+  await call('type', { text: 'Ada Žižková, “ü” Ω' })
+  const { text: after } = await call('keys', { text: 'Tab Tab Enter' })
+  await seen(/Thanks, Ada Žižková, “ü” Ω/, after)
+  expect((await call('look')).text).not.toContain('hidden')
+  expect((await call('look', { picture: true })).images).toHaveLength(1)
+  const asked = rows.flatMap((row) => (row.asked?.kind === 'command' ? [row.asked.grantKey] : []))
+  expect(new Set(asked.map((key) => key.split(' ')[0]))).toEqual(new Set(['open@screen', 'use@screen']))
+
+  const shown = await call('open', { text: 'ls /tmp/.X11-unix >there; echo "$HOME" >>there; exit 3' })
+  expect(shown).toMatchObject({ failed: true, text: expect.stringContaining('exit code 3') })
+  expect(readFileSync(join(at.folder, 'there'), 'utf8')).toMatch(/^X1\d\d\n\/tmp\/home\n$/)
+
+  const other = begin('two')
+  expect((await other.call('look')).text).toContain('“Talk one” is at work on the screen')
+  over.abort(new Error('over'))
+  // Another conversation finds it empty.
+  expect((await other.call('look')).text).not.toContain('Thanks')
+})
+
+test('is not there for those who may change nothing', async () => {
+  const { toolsFor } = begin('one')
+  const [tool] = await toolsFor()
+  expect(JSON.stringify([tool!.name, tool!.description, tool!.input]).length).toBeLessThan(2000)
+  at.write('.ridavuz/sandbox.toml', 'extends = "read-only"\n')
+  expect(await toolsFor()).toEqual([])
+})

@@ -1,0 +1,128 @@
+/**
+ * What runs behind the fence of a screen: a window manager, a bus of its own, and whatever the agent opens. None of them
+ * may lead outside. So the desktop has no menu, and the bus starts nothing for anybody.
+ */
+
+const session = '/tmp/session'
+
+const windowManager = `<openbox_config xmlns="http://openbox.org/3.4/rc">
+<theme><titleLayout>LMC</titleLayout></theme><desktops><number>1</number></desktops>
+<keyboard><keybind key="A-Tab"><action name="NextWindow"/></keybind><keybind key="A-F4"><action name="Close"/></keybind></keyboard>
+<mouse>
+<context name="Titlebar"><mousebind button="Left" action="Press"><action name="Focus"/><action name="Raise"/></mousebind>
+<mousebind button="Left" action="Drag"><action name="Move"/></mousebind>
+<mousebind button="Left" action="DoubleClick"><action name="ToggleMaximize"/></mousebind></context>
+${['Left', 'Middle', 'Right']
+  .map(
+    (button) =>
+      `<context name="Client"><mousebind button="${button}" action="Press"><action name="Focus"/><action name="Raise"/></mousebind></context>`,
+  )
+  .join('\n')}
+<context name="Maximize"><mousebind button="Left" action="Click"><action name="ToggleMaximize"/></mousebind></context>
+<context name="Close"><mousebind button="Left" action="Click"><action name="Close"/></mousebind></context>
+</mouse>
+<applications><application class="*" type="normal"><maximized>yes</maximized></application></applications>
+</openbox_config>`
+
+const bus = `<busconfig><type>session</type><listen>unix:path=${session}/bus</listen><auth>EXTERNAL</auth>
+<policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`
+
+/** Prints what stands in the windows, a line each: its role, name, text, place and states. Never what a password is. */
+const reader = `import json, sys, time
+import gi
+gi.require_version('Atspi', '2.0')
+from gi.repository import Atspi
+end = time.time() + 5
+found = []
+S = Atspi.StateType
+told = [(S.FOCUSED, 'focused'), (S.CHECKED, 'checked'), (S.SELECTED, 'selected'), (S.EXPANDED, 'expanded')]
+boxes = {'panel', 'filler', 'section', 'unknown', 'redundant object', 'scroll pane', 'viewport', 'layered pane', 'root pane',
+  'split pane', 'internal frame', 'document frame', 'grouping', 'form', 'application', 'separator', 'scroll bar'}
+used = {'push button', 'toggle button', 'check box', 'radio button', 'combo box', 'spin button', 'slider', 'password text', 'link',
+  'menu', 'menu item', 'check menu item', 'radio menu item', 'page tab'}
+def text_of(one):
+  try:
+    return Atspi.Text.get_text(one, 0, min(2000, Atspi.Text.get_character_count(one)))
+  except Exception:
+    return ''
+def look(one, above, depth):
+  if one is None or depth > 60 or len(found) >= 400 or time.time() > end: return
+  try:
+    role = one.get_role_name()
+    states = one.get_state_set()
+    if depth > 1 and not states.contains(S.SHOWING): return
+    name = ' '.join((one.get_name() or '').split())
+    text = '' if role == 'password text' or depth < 2 else ' '.join(text_of(one).replace('\\ufffc', ' ').split())
+    place = one.get_extents(Atspi.CoordType.SCREEN) if depth > 1 else None
+    fresh = [word for word in [name if role not in boxes else '', text] if word and not any(word in said for said in above)]
+    if place and place.width > 0 and place.height > 0 and (fresh or role in used or states.contains(S.EDITABLE) and role not in boxes):
+      are = [word for state, word in told if states.contains(state)]
+      if not states.contains(S.SENSITIVE) and not states.contains(S.ENABLED): are.append('disabled')
+      found.append([role, name, text if text != name else '', place.x, place.y, place.width, place.height, ' '.join(are)])
+    if role == 'password text': return
+    for at in range(min(one.get_child_count(), 500)): look(one.get_child_at_index(at), [name, text], depth + 1)
+  except Exception: pass
+look(Atspi.get_desktop(0), [], 0)
+print(sys.argv[1] + ' ' + json.dumps(found), flush=True)
+`
+
+/**
+ * Browsers must tell what stands in their pages, ask no keyring outside, and as root do without a fence of their own
+ * inside of ours.
+ */
+const browsers = 'chromium chromium-browser google-chrome google-chrome-stable microsoft-edge brave-browser'
+const browserFlags =
+  '--password-store=basic --force-renderer-accessibility --no-first-run --no-default-browser-check --disable-gpu'
+const asRoot = '--no-sandbox --test-type'
+
+export const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`
+
+const file = (name: string, text: string) => `printf %s ${quoted(text)} >${session}/${name}`
+
+/** A program that asks before that says nothing of its windows for as long as it runs. */
+const isHeard =
+  'dbus-send --session --print-reply --dest=org.a11y.Bus /org/a11y/bus org.a11y.Bus.GetAddress >/dev/null 2>&1'
+
+/** The first that the shell in there reads. What it prints itself is for us, so programs print elsewhere. */
+export function beginning({ display, cookies, isRoot }: { display: string; cookies: Uint8Array; isRoot: boolean }) {
+  const signs = [...cookies].map((one) => `\\${one.toString(8).padStart(3, '0')}`).join('')
+  const apart = '</dev/null >/dev/null 2>&1 &'
+  return `unset XDG_CONFIG_HOME XDG_DATA_HOME XDG_STATE_HOME WAYLAND_DISPLAY
+export HOME=/tmp/home DISPLAY=${display} XAUTHORITY=${session}/cookie DBUS_SESSION_BUS_ADDRESS=unix:path=${session}/bus
+export ACCESSIBILITY_ENABLED=1 QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1 GDK_BACKEND=x11 QT_QPA_PLATFORM=xcb
+mkdir -p "$HOME"
+printf '${signs}' >$XAUTHORITY
+mkdir ${session}/bin
+for name in ${browsers}; do
+real=$(command -v $name) || continue
+printf '#!/bin/sh\nexec "%s" ${browserFlags}${isRoot ? ` ${asRoot}` : ''} "$@"\n' "$real" >${session}/bin/$name
+chmod +x ${session}/bin/$name
+done
+export PATH=${session}/bin:$PATH
+${file('windows.xml', windowManager)}
+${file('bus.conf', bus)}
+${file('words.py', reader)}
+dbus-daemon --config-file=${session}/bus.conf --nofork ${apart}
+openbox --sm-disable --config-file ${session}/windows.xml ${apart}
+tries=0
+until [ -S ${session}/bus ] || [ $((tries += 1)) -gt 100 ]; do sleep 0.1; done
+for one in /usr/libexec/at-spi-bus-launcher /usr/lib/at-spi-bus-launcher /usr/lib/at-spi2-core/at-spi-bus-launcher; do
+[ -x $one ] || continue
+$one --launch-immediately ${apart}
+until ${isHeard} || [ $((tries += 1)) -gt 200 ]; do sleep 0.1; done
+break
+done
+`
+}
+
+/** Prints its number once it has ended, with its exit code and the first of its complaints. */
+export function opening(number: number, line: string): string {
+  const complaints = `${session}/complaints-${number}`
+  return `{ sh -c ${quoted(line)} </dev/null >/dev/null 2>${complaints}
+printf '%s\\n' "${number} $? $(head -c 600 ${complaints} | tr '\\n' ' ')"; rm -f ${complaints}; } &
+`
+}
+
+/** The system's own Python: what a person has installed beside it lacks the words. */
+export const reading = (number: number) =>
+  `{ /usr/bin/python3 ${session}/words.py ${number} 2>/dev/null || echo '${number} '; } </dev/null &\n`

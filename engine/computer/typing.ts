@@ -1,0 +1,126 @@
+/** Writing on a screen of our own, whose keyboard we lay out ourselves. */
+import { type Clock, pause } from '#core/clock.ts'
+import type { Display } from '#core/x11/display.ts'
+import type { Hands } from '#core/x11/hands.ts'
+import { type Keyboard, readKeyboard, setKey, signOf } from '#core/x11/keyboard.ts'
+
+/** With the capital beside each, or another sign. */
+const letters = [...'àáâãäåæçèéêëìíîïðñòóôõöøùúûüýþāăąćĉċčďđēĕėęěĝğġģĥħĩīĭįĵķĺļľłńņňŋōŏőœŕŗřśŝşšţťŧũūŭůűųŵŷźżžșț'].map(
+  (letter) => letter + letter.toUpperCase(),
+)
+const others = ['ßẞ', 'ÿŸ', 'ıİ', '„“', '”‚', '‘’', '«»', '–—', '€£', '…·', '§°', '¿¡']
+
+/** These stay free for all other signs, which programs must hear of before they are typed. */
+const spare = 24
+const untilHeard = 200
+
+const held: Readonly<Record<string, number>> = {
+  ctrl: 0xffe3,
+  control: 0xffe3,
+  shift: 0xffe1,
+  alt: 0xffe9,
+  option: 0xffe9,
+  super: 0xffeb,
+  meta: 0xffeb,
+  cmd: 0xffe3,
+}
+
+const named: Readonly<Record<string, string>> = {
+  enter: 'Return',
+  esc: 'Escape',
+  del: 'Delete',
+  ins: 'Insert',
+  arrowleft: 'Left',
+  arrowright: 'Right',
+  arrowup: 'Up',
+  arrowdown: 'Down',
+  pgup: 'PageUp',
+  page_up: 'PageUp',
+  pageup: 'PageUp',
+  pgdn: 'PageDown',
+  page_down: 'PageDown',
+  pagedown: 'PageDown',
+}
+
+const nameOf = (key: string) =>
+  named[key.toLowerCase()] ?? (key.length > 1 ? key[0]!.toUpperCase() + key.slice(1).toLowerCase() : key)
+
+export class NoSuchKey extends Error {}
+
+export type Typing = Awaited<ReturnType<typeof createTyping>>
+
+/** To be called before any program runs there: one that learns of a key late has its letter wrong. */
+export async function createTyping(display: Display, hands: Hands, clock: Clock) {
+  const first = await readKeyboard(display)
+  const free = [...first.unused, ...first.media]
+  const kept = free.splice(0, Math.min(spare, Math.ceil(free.length / 2)))
+  await Promise.all(
+    [...others, ...letters].slice(0, free.length).map((signs, at) => {
+      const [plain, shifted] = [...signs].map(signOf)
+      return setKey(display, free[at]!, plain, shifted)
+    }),
+  )
+  let keyboard: Keyboard = await readKeyboard(display)
+
+  const find = (sign: string) => keyboard.find(sign === '\n' ? signOf('Return') : signOf(sign === '\t' ? 'Tab' : sign))
+
+  /** Down and up go out in one piece, so nothing stays pressed. */
+  function press(key: number, held: readonly number[]) {
+    for (const one of held) hands.key(one, true)
+    hands.key(key, true)
+    hands.key(key, false)
+    for (const one of held.toReversed()) hands.key(one, false)
+  }
+
+  const shiftKey = () => keyboard.find(held.shift!)!.key
+
+  /** Gives keys to as many foreign signs as there is room for, and answers how much of the text can now be typed. */
+  async function learn(signs: readonly string[]): Promise<number> {
+    const foreign = new Set<string>()
+    let upTo = 0
+    for (const sign of signs) {
+      if (!find(sign)) foreign.add(sign)
+      if (foreign.size > kept.length) break
+      upTo++
+    }
+    if (foreign.size) {
+      const wanted = [...foreign].slice(0, kept.length)
+      await Promise.all(wanted.map((sign, at) => setKey(display, kept[at]!, signOf(sign))))
+      keyboard = await readKeyboard(display)
+      await pause(clock, untilHeard)
+    }
+    return upTo
+  }
+
+  return {
+    async type(text: string, signal: AbortSignal) {
+      let rest = [...text.replaceAll('\r\n', '\n')].filter((sign) => sign >= ' ' || sign === '\n' || sign === '\t')
+      while (rest.length) {
+        signal.throwIfAborted()
+        const now = rest.slice(0, (await learn(rest.slice(0, 200))) || 1)
+        for (const sign of now) {
+          const found = find(sign)
+          if (found) press(found.key, found.shift ? [shiftKey()] : [])
+        }
+        rest = rest.slice(now.length)
+      }
+    },
+    /** "ctrl+s", or several one after the other: "Tab Tab Enter". Nothing is pressed unless all are keys. */
+    press(chords: string) {
+      const all = chords
+        .trim()
+        .split(/\s+/)
+        .map((chord) => {
+          const words = chord === '+' ? ['+'] : chord.replace(/\+\+$/, '+Plus').split('+')
+          const last = words.pop()!
+          const sign = held[last.toLowerCase()] ?? signOf(nameOf(last))
+          const found = keyboard.find(sign)
+          const around = words.map((word) => held[word.toLowerCase()])
+          if (!found || around.includes(undefined)) throw new NoSuchKey(`There is no key “${chord}”.`)
+          const keys = around.map((one) => keyboard.find(one!)!.key)
+          return { key: found.key, around: found.shift && !keys.includes(shiftKey()) ? [...keys, shiftKey()] : keys }
+        })
+      for (const { key, around } of all) press(key, around)
+    },
+  }
+}
