@@ -35,9 +35,6 @@ export const engineRoutes = {
   // Constitution
   '/v1/constitution': 'GET',
 
-  // Computer
-  '/v1/computer': 'GET',
-
   // Fleet
   '/v1/fleet/runs/{id}/receipts/{id}': 'GET',
   '/v1/fleet/workers/{id}': 'GET',
