@@ -129,6 +129,10 @@ function OpenTooltip({ handle, side, heard, children }: OpenTooltipProps) {
     const trigger = handle.api.internal.triggerElement()
     if (!trigger) return
     const close = () => void handle.api.close({ focus: false })
+    const { popup } = handle.api.internal
+    const content = popup.element()
+    // One that came for the keyboard may lie over what the pointer is meant for.
+    if (content) content.style.pointerEvents = popup.opener() === 'hover' ? '' : 'none'
     const stops = [
       watchPlace(trigger, close),
       // Some controls open their popup when they are pressed, and not only when they are let go.

@@ -96,6 +96,9 @@ describe.each([
     await userEvent.keyboard('{Tab}')
     await expect.element(button('Copy')).toHaveFocus()
     await opens('Copies the linkCtrl+C')
+    // What lies beneath it can be pressed all the same.
+    const { left, top } = document.querySelector('[data-slot="tooltip-content"]')!.getBoundingClientRect()
+    expect(document.elementFromPoint(left + 9, top + 9)?.closest('[role="tooltip"]')).toBe(null)
     await userEvent.keyboard('{Tab}')
     await expect.element(button('After')).toHaveFocus()
     await closes()
