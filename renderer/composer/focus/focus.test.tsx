@@ -6,6 +6,7 @@ import { all, one, showComposer } from '#renderer/composer/box/testing/composer.
 import { showView } from '#renderer/composer/view/testing/view.tsx'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { RoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 import { recordVoiceSegment } from '#renderer/shell/voice/history.ts'
 import { createFocusReturn } from './focusReturn.ts'
 
@@ -92,6 +93,13 @@ it('lifts toasts above a composer at the foot of the window, as it grows, and gi
   const isAbove = () => lift() === `${Math.ceil(one('[data-composer]')!.getBoundingClientRect().height + 12)}px`
   await expect.poll(isAbove).toBe(true)
   await type('a{Shift>}{Enter}{Enter}{/Shift}')
+  await expect.poll(isAbove).toBe(true)
+  const around = one('[data-composer]')!.parentElement!
+  around.inert = true
+  RoutinesOverlay.setState({ open: true })
+  await expect.poll(lift).toBe('')
+  around.inert = false
+  RoutinesOverlay.setState({ open: false })
   await expect.poll(isAbove).toBe(true)
   show(null)
   expect(lift()).toBe('')

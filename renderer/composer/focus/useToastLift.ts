@@ -1,6 +1,7 @@
 /** Toasts appear where one types. A composer at the foot of the window lifts them above itself and its footer. */
 import { type RefObject, useEffect } from 'react'
 import { createStore } from 'zustand/vanilla'
+import { useCenterCovered } from '#renderer/shell/stores/center.ts'
 
 const VARIABLE = '--toast-bottom'
 /** Farther from the window's foot than this, toasts have room below the composer. */
@@ -15,9 +16,11 @@ const footer = createStore<HTMLElement | null>(() => null)
 export const liftToastsAbove = (element: HTMLElement | null): void => footer.setState(element, true)
 
 export function useToastLift(root: RefObject<HTMLElement | null>): void {
+  const isCovered = useCenterCovered()
   useEffect(() => {
     const composer = root.current
-    if (!composer) return
+    // Below another page it needs no room.
+    if (!composer || (isCovered && composer.closest('[inert]'))) return
     const { style } = document.documentElement
     let own: string | null = null
 
@@ -51,5 +54,5 @@ export function useToastLift(root: RefObject<HTMLElement | null>): void {
       removeEventListener('resize', measure)
       giveBack()
     }
-  }, [root])
+  }, [root, isCovered])
 }

@@ -108,6 +108,7 @@ function Fields({ saved }: { saved: Automation | null }) {
   const [problem, setProblem] = useState<string | null>(null)
   const titleId = useId()
   const nameField = useRef<HTMLInputElement>(null)
+  const instructions = useRef<HTMLTextAreaElement>(null)
   useEffect(() => nameField.current?.focus({ preventScroll: true }), [])
 
   const { choices } = draft
@@ -141,7 +142,9 @@ function Fields({ saved }: { saved: Automation | null }) {
   }
 
   async function save() {
-    if (!isComplete || busy) return
+    if (busy) return
+    // By key one can ask for it before all is there.
+    if (!isComplete) return (name ? instructions : nameField).current?.focus()
     setBusy(true)
     setProblem(null)
     const destination = await destinationThread()
@@ -218,6 +221,7 @@ function Fields({ saved }: { saved: Automation | null }) {
               {!prompt && <Required of="prompt" />}
             </header>
             <TextArea
+              ref={instructions}
               label={translate('routines.form.instructions')}
               labelHidden
               placeholder={translate('routines.form.instructions_placeholder')}
