@@ -220,7 +220,6 @@ export interface Question {
   question: string
   options?: { label: string; description?: string }[]
   multi_select?: boolean
-  allow_free_text?: boolean
 }
 
 export interface QuestionSetRecord {
@@ -229,7 +228,8 @@ export interface QuestionSetRecord {
   turn_id?: string
   /** Who asks, where it isn't the conversation itself. */
   agent_id?: string
-  request: { questions: Question[] }
+  /** `require_typed_answers`: nothing else may be said than one of the options. */
+  request: { require_typed_answers?: boolean; questions: Question[] }
 }
 
 export interface Answer {

@@ -348,6 +348,8 @@ it('lets four work at a time, and after the Engine was killed does what isn’t 
   await next.run(thread, 'play\nsay Hello.')
   const { pending_user_inputs: asked, thread: waiting } = await next.snapshot(thread)
   expect(waiting).toMatchObject({ pending_attention_count: 1 })
+  // Whatever else were said, the mission would stay paused.
+  expect(asked).toMatchObject([{ request: { require_typed_answers: true } }])
   const answers = [{ id: 'go_on', kind: 'choice', label: 'Go on', value: 'Go on' }]
   expect((await next.ask('POST', `/v1/user-input/${thread}/${asked[0]!.input_id}`, { answers })).status).toBe(200)
   await missionIs(next, id, 'completed')

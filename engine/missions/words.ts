@@ -76,7 +76,8 @@ export function goOnQuestion({ name, tasks }: Pick<Mission, 'name' | 'tasks'>): 
   const open = tasks.filter(({ status }) => status === 'enqueued').map((task) => task.name)
   const left = open.length === tasks.length ? 'Nothing of it is done yet.' : `Not done yet: ${open.join(', ')}.`
   return {
-    ...{ id: 'go_on', header: name, allow_free_text: false },
+    id: 'go_on',
+    header: name,
     question: `Ridavuz ended while “${name}” was at work. ${left} Shall it go on?`,
     options: [{ label: goesOnLabel }, { label: givesUpLabel }],
   }

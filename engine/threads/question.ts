@@ -7,10 +7,13 @@ import { about } from './text.ts'
 import { loadThread, saveThread } from './threads.ts'
 import type { Work } from './work.ts'
 
-/** Asks what no turn waits for. Whoever wants the answer is told by `answeredLater` of the thread routes. */
+/**
+ * Asks what no turn waits for. Whoever wants the answer is told by `answeredLater` of the thread routes, and understands
+ * only the options.
+ */
 export function askLater(sql: Writing, thread: string, questions: Question[], at: string) {
   const id = newId('item')
-  const request = { questions }
+  const request = { require_typed_answers: true, questions }
   saveAsk(sql, {
     ...{ kind: 'question', thread, turn: '', asked_at: at, answer: null },
     record: { id, input_id: id, request },
