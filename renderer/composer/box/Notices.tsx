@@ -3,6 +3,7 @@ import { memo, type RefObject, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { flushDraft } from '#renderer/foundation/kept/drafts.ts'
 import { durableStatus, flushRecords } from '#renderer/foundation/kept/records.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -77,8 +78,9 @@ export const Notices = memo(function Notices({ box, root, cloud, agents, held }:
 
 /** A draft that couldn't be read has nothing pending, and is tried again all the same. */
 async function saveAgain({ field }: Box, scope: string) {
+  const stillWaits = personWaits()
   const areSaved = await Promise.all([flushRecords(), flushDraft(scope)])
-  if (areSaved.every(Boolean)) field.current?.focus()
+  if (areSaved.every(Boolean) && stillWaits()) field.current?.focus()
 }
 
 /** Some problems end by themselves. */

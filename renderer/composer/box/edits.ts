@@ -2,6 +2,7 @@
 import type { MessageImage } from '#core/records/images.ts'
 import { type AttachmentItem, checkImageLimits, imageItemFromData } from '#renderer/foundation/attachments/items.ts'
 import { type DraftState, type DraftStore, written } from '#renderer/foundation/kept/drafts.ts'
+import { mayTakeFocus, personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type Box, editDraft, isSending, setAutomation, showProblem, wordsIn } from './box.ts'
 import { focusUnlessModal, placeCaret } from './caret.ts'
@@ -10,7 +11,7 @@ import type { ComposerApi } from './types.ts'
 
 function goOnWriting(box: Box, caret?: number) {
   const field = box.field.current
-  focusUnlessModal(field)
+  if (mayTakeFocus()) focusUnlessModal(field)
   placeCaret(field, wordsIn(box).text, caret, () => box.menus.current?.syncCaret())
 }
 
@@ -66,6 +67,7 @@ export async function stashDraft(box: Box): Promise<void> {
   const { draft, facts } = box
   if (!canStash(box) || onTheirWayToStash.has(draft)) return
   const { text, items } = wordsIn(box)
+  const stillWaits = personWaits()
   onTheirWayToStash.add(draft)
   const isKept = await stashWithAttachments(facts.person, facts.folder, text, items).catch(() => false)
   onTheirWayToStash.delete(draft)
@@ -75,12 +77,12 @@ export async function stashDraft(box: Box): Promise<void> {
   editDraft(box, { text: '', items: [] })
   setAutomation(box, false)
   box.cursor = null
-  goOnWriting(box)
+  if (stillWaits()) goOnWriting(box)
 }
 
 export const createComposerApi = (box: Box): ComposerApi => ({
   acceptsLocalTool: () => box.facts.attach && !box.facts.cloud && !box.facts.disabled && !isSending(box),
-  focus: () => box.field.current?.focus(),
+  focus: () => void (mayTakeFocus() && box.field.current?.focus()),
 
   insert(words) {
     const { text } = wordsIn(box)

@@ -5,6 +5,7 @@
 import { type Clock, systemClock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import { composerFocusBlocked } from '#renderer/foundation/kept/composer.ts'
+import { personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 
 const OPEN_MS = 5000
 const RETRY_MS = 50
@@ -13,8 +14,11 @@ const isEditable = (element: Element) =>
   element.matches('input, textarea, select') || (element instanceof HTMLElement && element.isContentEditable)
 
 export function createFocusReturn(clock: Clock) {
-  /** `forced`: the person has asked for this view, so the focus leaves whatever they pressed. A fresh page asks softly. */
-  let request: { at: number; forced: boolean } | null = { at: clock.elapsed(), forced: false }
+  /**
+   * `forced`: the person has asked for this view, so the focus leaves whatever they pressed, for as long as they wait for
+   * it. A fresh page asks softly.
+   */
+  let request: { at: number; forced: StillWaits | null } | null = { at: clock.elapsed(), forced: null }
   const claimers = new Set<() => void>()
 
   const closeFocusRequest = () => {
@@ -28,7 +32,7 @@ export function createFocusReturn(clock: Clock) {
     if (field.disabled || !field.checkVisibility() || composerFocusBlocked()) return false
 
     const composer = focused?.closest('[data-composer]')
-    if (focused && focused !== document.body && !composer && (!request.forced || isEditable(focused))) return true
+    if (focused && focused !== document.body && !composer && (!request.forced?.() || isEditable(focused))) return true
     if (composer && !composer.contains(field)) return false
     field.focus({ preventScroll: true })
     // For whoever measures the start: from here on, keys arrive.
@@ -57,7 +61,7 @@ export function createFocusReturn(clock: Clock) {
     closeFocusRequest,
 
     requestComposerFocus() {
-      request = { at: clock.elapsed(), forced: true }
+      request = { at: clock.elapsed(), forced: personWaits() }
       requestAnimationFrame(() => {
         for (const claim of [...claimers]) claim()
       })
@@ -65,8 +69,8 @@ export function createFocusReturn(clock: Clock) {
 
     /** A field that holds the focus goes away: the next one takes over, unless something else is faster. */
     passFocusOn() {
-      const isForced = request?.forced === true && clock.elapsed() - request.at < OPEN_MS
-      request = { at: clock.elapsed(), forced: isForced }
+      const isOpen = request !== null && clock.elapsed() - request.at < OPEN_MS
+      request = { at: clock.elapsed(), forced: isOpen ? request!.forced : null }
     },
   }
 }

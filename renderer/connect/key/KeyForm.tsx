@@ -4,6 +4,7 @@
  */
 import { type FormEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import type { EngineProvider } from '#core/engine/providers.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import styles from '#renderer/connect/connect.module.css'
 import { Step } from '#renderer/connect/dialog/Step.tsx'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
@@ -46,6 +47,7 @@ export function KeyForm({ provider, api, initialKey = '', onSaved }: KeyFormProp
     const key = input?.value.trim()
     if (!input || !key || isSaving) return
     const isStillShown = () => field.current === input
+    const stillWaits = personWaits()
     setSaving(true)
     setRefusal(null)
     const outcome = await saveProviderKey(api, provider, key, isStillShown, route)
@@ -58,7 +60,7 @@ export function KeyForm({ provider, api, initialKey = '', onSaved }: KeyFormProp
       onSaved(outcome)
     } else {
       setRefusal(outcome)
-      requestAnimationFrame(() => input.focus())
+      requestAnimationFrame(() => stillWaits() && input.focus())
     }
   }
 

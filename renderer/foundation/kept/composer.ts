@@ -1,6 +1,7 @@
 /** Which composer the controls around it speak to, and which one has the person's attention. */
 import { createContext, useContext } from 'react'
 import type { MessageImage } from '#core/records/images.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 
 export interface ComposerHandle {
   focus(): void
@@ -36,10 +37,12 @@ export const composerFocusBlocked = (): boolean => document.querySelector(above)
 const onceShown = (run: () => void) => requestAnimationFrame(() => requestAnimationFrame(run))
 
 /** After an action that was chosen elsewhere, so that one can write on. */
-export const focusComposerAfterAction = (): void =>
-  void onceShown(() => {
-    if (!composerFocusBlocked()) active?.focus()
+export function focusComposerAfterAction(): void {
+  const stillWaits = personWaits()
+  onceShown(() => {
+    if (!composerFocusBlocked() && stillWaits()) active?.focus()
   })
+}
 
 /** In the composer that is just being shown. */
 export const planInComposer = (): void => void onceShown(() => active?.planAutomation?.())

@@ -1,6 +1,7 @@
 /** What the person shows the agent of a page goes into the message that they are writing. */
 import { useState } from 'react'
 import type { MessageImage } from '#core/records/images.ts'
+import { asAskedThen, personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { activeComposer } from '#renderer/foundation/kept/composer.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
@@ -56,8 +57,9 @@ export function usePictureToMessage(host: BrowserHost, browser: SideBrowser) {
     take,
     attach: message.attach,
     async send() {
+      const stillWaits = personWaits()
       const image = await take()
-      if (image) message.attach(image)
+      if (image) asAskedThen(stillWaits, () => message.attach(image))
     },
   }
 }

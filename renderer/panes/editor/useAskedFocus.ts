@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
+import type { StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'
 import { useWorkPane } from '#renderer/shell/stores/workPane.ts'
 

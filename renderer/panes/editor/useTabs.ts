@@ -1,6 +1,6 @@
 /** Which files have a tab, and how tabs are closed. */
 import { useEffect, useState } from 'react'
-import { personWaits } from '#renderer/kit/core/focus/personWaits.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { discardEditorDraft, isEditorDraftDirty } from '#renderer/panes/drafts/drafts.ts'
 import { forgetEditorTab, reconcileEditorTabs, usePreviewEditorTab } from '#renderer/panes/drafts/editorTabs.ts'
 import { requestPaneFocus } from '#renderer/panes/panel/paneFocus.ts'

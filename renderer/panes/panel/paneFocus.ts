@@ -4,7 +4,7 @@
  */
 import { useEffect, useEffectEvent } from 'react'
 import { createStore } from 'zustand/vanilla'
-import { personWaits, type StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
+import { personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { endTypingAhead } from '#renderer/shell/keyboard/typingAhead.ts'
 import { hookOf } from '#renderer/shell/stores/hook.ts'
 import type { Pane } from './pane.ts'

@@ -3,6 +3,7 @@ import { createStore } from 'zustand/vanilla'
 import { type Clock, systemClock } from '#core/clock.ts'
 import type { TerminalOpenResult, TerminalProfile, TerminalSummary } from '#core/records/terminals.ts'
 import type { Off } from '#core/signal.ts'
+import { personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { change } from '#renderer/shell/stores/hook.ts'
 import { focusedTab, noSplit, replaceTab, selectTab, splitWith, type TerminalSplit } from './split.ts'
@@ -28,8 +29,8 @@ export interface LocalTabsState {
   isOpening: boolean
   /** The person has had a shell here. None opens by itself any more. */
   hasBegun: boolean
-  /** The tab that the person wants to type in, and what had the focus when they said so. */
-  wanted: { key: string; from: Element | null } | null
+  /** The tab that the person wants to type in, and whether they still wait for it. */
+  wanted: { key: string; stillWaits: StillWaits } | null
 }
 
 export interface OpenOptions {
@@ -60,7 +61,7 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
   /** Commands on their way to a new shell: what to do once it listens. */
   const waiting = new Map<string, () => void>()
 
-  const want = (key: string) => set({ wanted: { key, from: document.activeElement } })
+  const want = (key: string) => set({ wanted: { key, stillWaits: personWaits() } })
   const changeTerminals = (next: (all: readonly TerminalSummary[]) => readonly TerminalSummary[]) =>
     set(({ terminals }) => ({ terminals: next(terminals ?? []) }))
 
@@ -86,7 +87,7 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
   async function open(options: OpenOptions = {}) {
     if (!api || now().isOpening) return
     const { focus = true, command, beside, profile, instead } = options
-    const from = document.activeElement
+    const stillWaits = personWaits()
     set({ isOpening: true, hasBegun: true })
     const opened = await ask(options).catch(() => null)
     change(store, { isOpening: false })
@@ -96,7 +97,7 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
         fail('terminal.limit')
         // What is typed now is meant for a terminal.
         const shown = focusedTab(now().split)
-        if (focus && shown) set({ wanted: { key: shown, from } })
+        if (focus && shown) set({ wanted: { key: shown, stillWaits } })
       } else {
         set({ problem: opened.kind })
         if (opened.kind === 'target' && (focus || instead)) fail('terminal.target')
@@ -115,7 +116,7 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
         : beside
           ? splitWith({ ...split, primary: beside }, key)
           : selectTab(split, key),
-      ...(focus && { wanted: { key, from } }),
+      ...(focus && { wanted: { key, stillWaits } }),
     }))
   }
 
@@ -184,12 +185,12 @@ export function createLocalTabs({ api, folder, place, fail, clock = systemClock 
       set({ titles: text ? { ...others, [key]: text } : others })
     },
 
-    /** Answers whether that tab may have the focus now: who has gone on to type elsewhere keeps it. */
-    takeWanted(key: string, isFree: (from: Element | null) => boolean): boolean {
+    /** Null unless that tab is to have the focus. Whether it still may, the answer tells. */
+    takeWanted(key: string): StillWaits | null {
       const { wanted } = now()
-      if (wanted?.key !== key) return false
+      if (wanted?.key !== key) return null
       set({ wanted: null })
-      return isFree(wanted.from)
+      return wanted.stillWaits
     },
   }
 }

@@ -1,7 +1,6 @@
 /** What the pane does by itself: it runs a command from a message, opens a first shell, and takes the focus when called. */
 import { useEffect, useEffectEvent, useState } from 'react'
 import { usePaneFocus } from '#renderer/panes/panel/paneFocus.ts'
-import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { subscribePendingShellCommand, takePendingShellCommand } from '#renderer/shell/stores/shellCommand.ts'
 import type { LocalTabs, LocalTabsState } from './localTabs.ts'
@@ -43,7 +42,7 @@ export function useFirstShell({ local, state, place, canOpen, visible, isEmpty }
   }, [mayOpen])
 }
 
-/** Only the person gives a terminal the focus, and not when they type elsewhere by the time it is there. */
+/** Only the person gives a terminal the focus, and not when they are elsewhere by the time it is there. */
 export function useWantedFocus(
   local: LocalTabs,
   wanted: LocalTabsState['wanted'],
@@ -52,11 +51,9 @@ export function useWantedFocus(
 ): void {
   usePaneFocus('terminal', controls !== undefined, () => controls?.focus())
   const take = useEffectEvent(() => {
-    const isFree = (from: Element | null) => {
-      const now = focusedElement()
-      return now === null || now === from || !isEditableTarget(now) || now.closest('[data-terminal-pane]') !== null
-    }
-    if (key !== null && local.takeWanted(key, isFree)) controls?.focus()
+    const stillWaits = key === null ? null : local.takeWanted(key)
+    // What is typed in another terminal meanwhile is meant for one.
+    if (stillWaits && (stillWaits() || focusedElement()?.closest('[data-terminal-pane]'))) controls?.focus()
   })
   useEffect(() => {
     if (wanted && controls) take()

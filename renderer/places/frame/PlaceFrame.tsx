@@ -8,8 +8,9 @@ import { listen } from '#renderer/kit/core/page/dom.ts'
 import { ScrollArea } from '#renderer/kit/layout/scroll/ScrollArea.tsx'
 import { routeTitle } from '#renderer/shell/frame/shellRoute.ts'
 import { CollapsedSidebarRail } from '#renderer/shell/slots.ts'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { escapeToClose, focusComposerOrMain, isOverlayOpen, restoreSidebarFocus } from '#renderer/shell/stores/focus.ts'
-import { closePlace, placeFocusOrigin } from '#renderer/shell/stores/place.ts'
+import { closePlace, isPlaceAwaited, placeFocusOrigin } from '#renderer/shell/stores/place.ts'
 import styles from './place.module.css'
 
 const BarContext = createContext<HTMLElement | null>(null)
@@ -41,7 +42,9 @@ export function PlaceFrame({ place, children }: { place: PlaceRoute; children: R
   const title = routeTitle({ kind: 'place', place }, null)
 
   useEffect(() => {
-    const frame = requestAnimationFrame(() => heading.current?.focus({ preventScroll: true }))
+    const frame = requestAnimationFrame(() => {
+      if (isPlaceAwaited() || !focusedElement()) giveFocus(heading.current)
+    })
     return () => cancelAnimationFrame(frame)
   }, [])
   useEffect(

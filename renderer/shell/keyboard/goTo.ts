@@ -1,6 +1,7 @@
 /** G, then a letter: the places that are two keys away. */
 import { createStore } from 'zustand/vanilla'
 import { chordBinding, type KeyBinding } from '#core/keys/chords.ts'
+import { isModifierKey } from '#core/keys/press.ts'
 import { isCustomizePageAvailable, isPlaceAvailable } from '#renderer/foundation/page/host.ts'
 import type { CustomizePage } from '#renderer/foundation/routes/routes.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
@@ -51,15 +52,13 @@ export const goToTargets = (): GoToTarget[] => targets.filter((target) => target
 export const goToTargetByKey = (text: string): GoToTarget | null =>
   goToTargets().find(({ key }) => key === text.trim().toUpperCase()) ?? null
 
-const modifierKeys = new Set(['Shift', 'Meta', 'Control', 'Alt'])
-
 /** What the key after the G is: none yet, an ordinary key, one that only ends the waiting, or the letter of a place. */
 export function chordStep(
   event: KeyboardEvent,
   typing: boolean,
   lookup: (key: string) => GoToTarget | null,
 ): 'wait' | 'pass' | 'swallow' | 'run' {
-  if (isComposing(event) || modifierKeys.has(event.key)) return 'wait'
+  if (isComposing(event) || isModifierKey(event.key)) return 'wait'
   if (typing) return 'pass'
   if (event.key === 'Escape') return 'swallow'
   if (hasCommandModifier(event)) return 'pass'

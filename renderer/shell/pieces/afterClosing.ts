@@ -1,15 +1,17 @@
 import { useCallback, useEffect, useState } from 'react'
+import { asAskedThen, personWaits } from '#renderer/foundation/page/personWaits.ts'
 
 function createChosen() {
-  let waiting: (() => unknown) | null = null
+  let waiting: (() => void) | null = null
   return {
     set(effect: () => unknown) {
-      waiting = effect
+      const stillWaits = personWaits()
+      waiting = () => asAskedThen(stillWaits, effect)
     },
     run() {
       const effect = waiting
       waiting = null
-      void effect?.()
+      effect?.()
     },
   }
 }

@@ -1,4 +1,5 @@
 /** Where the focus goes in the window: from region to region, and back when what had it is gone. */
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { all, COMPOSER_FIELD, focusedElement, giveFocus, hasLayoutBox, PRESSED_TAB } from './elements.ts'
@@ -50,7 +51,9 @@ export const focusOrigin = (): HTMLElement | null =>
 
 /** After something has closed: back to what opened it, or to the sidebar's way there. */
 export function restoreSidebarFocus(origin: HTMLElement | null, navName: string, fallback?: () => void): void {
+  const stillWaits = personWaits()
   requestAnimationFrame(() => {
+    if (!stillWaits()) return
     const item = all('[data-sidebar] [data-nav]').find(({ dataset }) => dataset.nav === navName)
     const candidates = [origin, item, ...all('[data-sidebar] [data-nav-more]')]
     const isTaken = candidates.some((one) => hasLayoutBox(one) && !one.closest(PASSING) && giveFocus(one))

@@ -1,6 +1,7 @@
 /** The place that covers the centre: projects, artifacts, pull requests and their like. */
 import { createStore } from 'zustand/vanilla'
 import { isPlaceAvailable } from '#renderer/foundation/page/host.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { leaveDisallowedPlace, syncRoute } from '#renderer/foundation/routes/navigation.ts'
 import { type PlaceRoute, routeHash } from '#renderer/foundation/routes/routes.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
@@ -21,6 +22,10 @@ let origin: HTMLElement | null = null
 /** What had the focus when the first place opened. */
 export const placeFocusOrigin = (): HTMLElement | null => origin
 
+let stillWaits = () => true
+/** It may have to be fetched first, and the person have gone on by then. */
+export const isPlaceAwaited = (): boolean => stillWaits()
+
 export const placeHash = (place: PlaceRoute): string => routeHash({ kind: 'place', place })
 
 export function openPlace(place: PlaceRoute): void {
@@ -33,6 +38,7 @@ export function openPlace(place: PlaceRoute): void {
   const before = current()
   if (before && placeHash(before) === placeHash(place)) return
   if (!before) origin = focusOrigin()
+  stillWaits = personWaits()
   PlaceOverlayStore.setState({ place })
 }
 

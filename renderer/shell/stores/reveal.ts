@@ -1,5 +1,6 @@
 /** Somebody outside a conversation has asked to see what it waits for. Its view does that as soon as it can. */
 import { systemClock } from '#core/clock.ts'
+import { personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { createStore } from 'zustand/vanilla'
 import { useStore } from 'zustand'
 
@@ -17,6 +18,7 @@ export interface Need {
 
 export interface RevealRequest extends Need {
   at: number
+  stillWaits: StillWaits
   nonce: number
 }
 
@@ -24,14 +26,14 @@ const request = createStore<RevealRequest | null>(() => null)
 let nonces = 0
 
 export const revealNeed = (need: Need): void =>
-  request.setState({ ...need, at: systemClock.elapsed(), nonce: ++nonces }, true)
+  request.setState({ ...need, at: systemClock.elapsed(), stillWaits: personWaits(), nonce: ++nonces }, true)
 
 export const clearReveal = (): void => request.setState(null, true)
 
 export function pendingReveal(id: string): RevealRequest | null {
   const asked = request.getState()
   if (asked?.id !== id) return null
-  if (systemClock.elapsed() - asked.at < REVEAL_MS) return asked
+  if (systemClock.elapsed() - asked.at < REVEAL_MS && asked.stillWaits()) return asked
   clearReveal()
   return null
 }

@@ -1,6 +1,6 @@
 /** Who opens the panel by a key notices it: the focus goes to the tab that is pressed in it then. */
 import { useEffect } from 'react'
-import { personWaits, type StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
+import { personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { createStore } from 'zustand/vanilla'
 import { focusedElement, giveFocus, PRESSED_TAB } from './elements.ts'
 import { firstInReach } from './focus.ts'

@@ -5,7 +5,7 @@ import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { engineIdentity } from '#renderer/foundation/page/engineIdentity.ts'
 import type { ConversationPane } from '#renderer/foundation/routes/routes.ts'
 import type { ConversationListing } from '#renderer/foundation/state/list/listings.ts'
-import { personWaits, type StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
+import { personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { change, hookOf } from './hook.ts'
 import { closeVuzezAbout } from './vuzezView.ts'
 

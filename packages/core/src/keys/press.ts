@@ -15,6 +15,11 @@ export interface KeyPress {
   getModifierState?(name: 'AltGraph'): boolean
 }
 
+const modifierKeys = new Set(['Meta', 'Control', 'Alt', 'Shift'])
+
+/** One that does nothing by itself. */
+export const isModifierKey = (key: string): boolean => modifierKeys.has(key)
+
 /** A key by its place on the keyboard, named after what stands there on most Latin keyboards. */
 function placedKey(code: string): string | null {
   const known = /^(?:Key|Digit|Numpad)([A-Z0-9])$/.exec(code)

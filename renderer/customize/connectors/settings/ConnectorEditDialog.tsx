@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { readMcpServer } from '#renderer/apps/connectors/requests.ts'
 import { connectorDisplayName } from '#renderer/apps/records/connectors.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -41,9 +42,10 @@ export function ConnectorEditDialog({ api, name, onClose, onSaved }: ConnectorEd
     }
   }, [api, name])
   const isRead = !!edit
+  const [stillWaits] = useState(personWaits)
   useEffect(() => {
-    if (isRead) first.current?.focus()
-  }, [isRead])
+    if (isRead && stillWaits()) first.current?.focus()
+  }, [isRead, stillWaits])
 
   const plan = edit && planEdit(edit)
   const canSave = !!plan && !plan.issue && !isNothing(plan) && !isBusy

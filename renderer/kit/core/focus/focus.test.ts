@@ -1,5 +1,6 @@
 import { userEvent } from 'vitest/browser'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { asAskedThen, personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { createDomOrderedRegistry, sortByDocumentOrder } from './documentOrder.ts'
 import {
   ensureModalityTracking,
@@ -8,7 +9,6 @@ import {
   modalityOfEvent,
   trackInputModality,
 } from './modality.ts'
-import { personWaits } from './personWaits.ts'
 import {
   hasFocusableDescendant,
   isTabbable,
@@ -44,7 +44,8 @@ describe('what comes late', () => {
     await userEvent.click(el('#asked'))
     const stillWaits = personWaits()
     await act()
-    if (stillWaits()) el('#late').focus()
+    // It may be asked for once more on the way.
+    asAskedThen(stillWaits, () => personWaits()() && el('#late').focus())
     expect(document.activeElement === el('#late')).toBe(takes)
   })
 

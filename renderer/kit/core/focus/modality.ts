@@ -2,6 +2,7 @@
  * How the person last acted: with keys, mouse, finger, pen or through a screen reader. A tooltip opens for the keyboard's
  * focus but not for a click; a popup opened by touch takes the focus itself and raises no on-screen keyboard.
  */
+import { isModifierKey } from '#core/keys/press.ts'
 import { containsComposed, eventTarget, listen } from '#renderer/kit/core/page/dom.ts'
 import type { Cleanup, InputModality, PopupOpener } from '#renderer/kit/core/types.ts'
 
@@ -38,9 +39,6 @@ function install() {
     if (event.target === window) last.windowLeft = true
   })
 }
-
-const modifierKeys = new Set(['Meta', 'Control', 'Alt', 'Shift'])
-export const isModifierKey = (key: string): boolean => modifierKeys.has(key)
 
 function hearKeydown(event: KeyboardEvent) {
   rememberActivation(event)

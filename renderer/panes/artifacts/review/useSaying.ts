@@ -2,6 +2,7 @@
 import { activeComposer } from '#renderer/foundation/kept/composer.ts'
 import { isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import { composerStore, draftScope, flushDraft, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
+import { personWaits } from '#renderer/foundation/page/personWaits.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
@@ -37,7 +38,7 @@ export function useSaying(): Saying | null {
   }
 
   async function deliverToConversation(text: string, meeting: Meeting, key: OperationKey): Promise<Said> {
-    const place = document.activeElement
+    const stillWaits = personWaits()
     const result = await send(text, key)
     if (result.ok) return tell('artifacts.feedback_sent')
     if (result.message === null) return result
@@ -57,8 +58,7 @@ export function useSaying(): Saying | null {
       ...rewritten(state, { text: before ? `${before}\n\n${text}` : text }),
       ...(found === 'unknown' && { operationKey: key }),
     }))
-    // Who has gone on elsewhere meanwhile stays there.
-    if ([place, document.body].includes(document.activeElement)) activeComposer()?.focus()
+    if (stillWaits()) activeComposer()?.focus()
     return tell('artifacts.added_to_draft')
   }
 

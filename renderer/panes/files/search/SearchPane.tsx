@@ -2,7 +2,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
-import type { StillWaits } from '#renderer/kit/core/focus/personWaits.ts'
+import type { StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input, InputGroup } from '#renderer/kit/field/Input.tsx'
