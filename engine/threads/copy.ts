@@ -72,7 +72,7 @@ function copyTurn(sql: Sql, from: string, turnId: string, to: string, at: string
   return turn
 }
 
-/** What the person began a turn with. */
+/** What a turn was begun with. */
 export function messageOf(sql: Sql, thread: string, turnId: string): Message | null {
   const item = loadItem(sql, loadTurn(sql, thread, turnId)?.item_ids[0] ?? '')
   if (item?.kind !== 'user_message') return null
@@ -81,7 +81,8 @@ export function messageOf(sql: Sql, thread: string, turnId: string): Message | n
     const [mime = '', dataBase64 = ''] = image_url.url.slice('data:'.length).split(';base64,')
     return { mime, dataBase64 }
   })
-  return { prompt: item.detail ?? '', images }
+  const sender = item.metadata?.agent_sender
+  return { prompt: item.detail ?? '', images, ...(typeof sender === 'string' && { sender }) }
 }
 
 /**
