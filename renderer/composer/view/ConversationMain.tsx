@@ -4,7 +4,7 @@ import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { ConversationView, LateConversation } from './ConversationView.tsx'
 import { NewConversationView } from './NewConversationView.tsx'
-import { SheetAtmosphere, useOceanAtmosphere } from './slots.ts'
+import { useOceanAtmosphere } from './slots.ts'
 import styles from './view.module.css'
 
 export function ConversationMain(): ReactNode {
@@ -24,7 +24,6 @@ export function ConversationMain(): ReactNode {
       data-ocean-surface={ocean?.surface}
       data-ocean-phase={ocean?.phase}
     >
-      <SheetAtmosphere />
       {activeId === null ? <NewConversationView /> : <ConversationView key={viewKey} id={activeId} />}
     </main>
   )

@@ -10,7 +10,6 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 // The water behind it ----------------------------------------------------------------------------------------------------
 
 export const useOceanAtmosphere = slot((): { surface: string; phase: string } | null => null)
-export const SheetAtmosphere = componentSlot()
 
 // The header -------------------------------------------------------------------------------------------------------------
 

@@ -28,6 +28,8 @@ export const choices = {
   'vuzez.color': { live: true },
   glass: { live: true },
   soundscape: { live: true },
+  'ocean-life': { live: true },
+  'vuzez-visits': { live: true },
   'interface-layout': { live: true },
   'notify.ready_sound': {},
   'notify.ready_sound.migrated': {},

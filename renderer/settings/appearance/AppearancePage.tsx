@@ -13,6 +13,7 @@ import {
   WidthRow,
   WordWrapRow,
 } from './lookRows.tsx'
+import { OceanLifeRow, VuzezVisitsRow } from './oceanRows.tsx'
 import { ThemeColoursSection } from './ThemeColoursSection.tsx'
 import { TranscriptDetailRow } from './TranscriptDetailRow.tsx'
 
@@ -33,11 +34,15 @@ export function AppearancePage(): ReactNode {
         }}
       />
       <ThemeColoursSection />
-      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion']}>
+      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion', 'ocean_life', 'vuzez_visits']}>
         <RowsSection title="settings.section.chat_layout" rows={{ session_width: <WidthRow /> }} />
         <RowsSection
           title="settings.section.accessibility"
           rows={{ screen_reader: <ScreenReaderRow />, reduce_motion: <ReduceMotionRow /> }}
+        />
+        <RowsSection
+          title="settings.section.ocean_vuzez"
+          rows={{ ocean_life: <OceanLifeRow />, vuzez_visits: <VuzezVisitsRow /> }}
         />
       </AdvancedRows>
     </>

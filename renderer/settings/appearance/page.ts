@@ -37,5 +37,9 @@ export default settingsPage('appearance', {
       },
       reduce_motion: { advanced: true, terms: 'motion animation reduce accessibility' },
     },
+    'settings.section.ocean_vuzez': {
+      ocean_life: { advanced: true, terms: 'ocean sea water life background animation creatures bubbles' },
+      vuzez_visits: { advanced: true, terms: 'ocean sea water visits whale background animation' },
+    },
   },
 })
