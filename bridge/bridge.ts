@@ -141,10 +141,11 @@ export function createGlobals(port: HostPort, elapsed = () => performance.now())
     const listeners = new Map<string, Parameters<DisplayApi['open']>[0]>()
     wire.listen('vl:display-frame', ({ id, kind }, data) => {
       const listener = listeners.get(id)
-      if (kind === 'end') {
+      // After a gap nothing that follows could be read.
+      if (kind === 'end' || !data?.length) {
         listeners.delete(id)
-        listener?.({ kind })
-      } else if (data) listener?.({ kind, data })
+        listener?.({ kind: 'end' })
+      } else listener?.({ kind, data })
     })
     return {
       async open(listener) {

@@ -107,10 +107,10 @@ export function createWire(post: (text: string) => void) {
       })
     } else if (kind === 'bytes') {
       const [rest, { path, text = '' }] = values as [unknown[], { path?: string; text?: string }]
-      const body = path === undefined ? null : unpackBytes(path)
+      // None at all tells that they are lost.
+      const body = path === undefined ? null : unpackBytes(path).catch(() => new Uint8Array())
       const read = () => Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0))
-      // What is lost is missed by whoever reads on, who then begins anew.
-      wait(async () => take('push', to, [...rest, (await body?.catch(() => new Uint8Array())) ?? read()]))
+      wait(async () => take('push', to, [...rest, (await body) ?? read()]))
     } else if (behind > 0) wait(async () => take(kind, to, values))
     else take(kind, to, values)
   }
