@@ -54,11 +54,12 @@ export function continuesBlock(kind: BlockKind, line: string): boolean {
   return kind === 'table' && line.includes('|')
 }
 
-/** What may hold blank lines besides code: display math and comments. */
+/** What may hold blank lines besides code: display math, comments and some HTML. */
 const regions = [
   ['$$', '$$'],
   ['\\[', '\\]'],
   ['<!--', '-->'],
+  ...['pre', 'script', 'style', 'textarea'].map((name) => [`<${name}`, `</${name}>`] as const),
 ] as const
 
 function awaitedCloser(line: string): string | null {

@@ -74,8 +74,8 @@ function renderRest(tail: string, kept: Kept, locale: Locale, leavesWords = true
   const { begun } = kept
   const head = begun?.head ?? ''
   const text = head + tail.slice(kept.length)
-  const code = !begun && openCode(text, locale)
-  if (code) return { nodes: [...kept.blocks, code], kept }
+  const open = !begun && (openCode(text, locale) ?? openHtml(text, locale))
+  if (open) return { nodes: [...kept.blocks, open], kept }
 
   const part = parsePart(completeMarkdown(text))
   const blocks = part.tree.children
@@ -134,6 +134,25 @@ function openCode(text: string, locale: Locale): MarkdownElement | null {
   if (!hasTag(code, 'code')) return null
   const lines = withoutHalfFence(text.slice(opening.length))
   return { tag: 'pre', children: [{ ...code, children: [lines && !lines.endsWith('\n') ? `${lines}\n` : lines] }] }
+}
+
+const blankLine = /\n[ \t]*\n/
+/** By how HTML begins, what ends it. The first that fits counts. */
+const endsOfHtml: readonly (readonly [RegExp, RegExp])[] = [
+  [/^<(?:pre|script|style|textarea)(?![\w-])/i, /<\/(?:pre|script|style|textarea)>/i],
+  [/^<!--/, /-->/],
+  [/^<[!?]/, />/],
+  [/^<\/?[a-z]/i, blankLine],
+]
+
+/** The same for HTML, of which only the source goes on. */
+function openHtml(text: string, locale: Locale): MarkdownElement | null {
+  const end = endsOfHtml.find(([opening]) => opening.test(text))?.[1]
+  if (!end || end.test(text)) return null
+  const opening = text.slice(0, text.indexOf('\n') + 1)
+  const [block, more] = opening ? renderCachedPart({ source: opening, context: '' }, locale) : []
+  if (!hasTag(block, 'p') || block.html === undefined || more) return null
+  return { ...block, html: end === blankLine ? text.replace(/\n$/, '') : text }
 }
 
 // Where the next parse begins ---------------------------------------------------------------------------------------------
@@ -212,12 +231,13 @@ const longestParagraph = 4000
 /** Its last words may still become something else, such as a link. */
 const lastWords = 200
 
-/** Nothing that could begin a list, a quote or a heading. */
-const goingOn = String.raw`(?=\p{L}|\d+[^\d.)]|\*\*?[^\s*]|\x60[^\x60]|!?\[)`
+/** Nothing that could begin a list, a quote, a heading or HTML. */
+const goingOn = String.raw`(?=\p{L}|<br|\d+[^\d.)]|\*\*?[^\s*]|\x60[^\x60]|!?\[)`
 const endsOf = (...ends: string[]) => ends.map((end) => new RegExp(end + goingOn, 'gu'))
 const endsOfWords = endsOf('[.!?] ', '(?:^|\\w) ')
 /** In a quote, the next line has marks of its own. */
 const endsOfLines = [...endsOfWords, ...endsOf('\\n')]
+const endsOfBreaks = endsOf('^<br\\s*/?>')
 
 interface EndOfWords {
   offset: number
@@ -235,10 +255,11 @@ function findEndOfWords(text: string, { tree, text: parsed, slots, prefix }: Par
   const end = (node.position?.end.offset ?? 0) - lastWords
   for (const words of node.children.toReversed()) {
     const start = words.position?.start.offset ?? end
-    if (words.type !== 'text' || start >= end) continue
+    if ((words.type !== 'text' && words.type !== 'html') || start >= end) continue
     const written = parsed.slice(start, Math.min(start + lengthOf(words), end))
     const next = parsed.slice(start + written.length, start + written.length + 3)
-    const ends = (depth === 0 ? endsOfLines : endsOfWords).map((end) =>
+    const possible = words.type === 'html' ? endsOfBreaks : depth === 0 ? endsOfLines : endsOfWords
+    const ends = possible.map((end) =>
       [...`${written}${next}`.matchAll(end)].findLast(({ index }) => index < written.length),
     )
     const last = ends.find(Boolean)

@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { MarkdownElement, MarkdownNodes } from '#renderer/content/markdown/nodes.ts'
+import { parseMarkdown } from '#renderer/content/markdown/parse.ts'
 import { renderMarkdownPart } from '#renderer/content/markdown/renderPart.ts'
 import { written } from '#renderer/content/markdown/testing.ts'
 import { emptySplit, StreamBlockSplitter } from './blockSplitter.ts'
 import { completeMarkdown } from './complete.ts'
 import { createMessageRenderer } from './messageRenderer.ts'
+
+vi.mock('#renderer/content/markdown/parse.ts', { spy: true })
 
 test.each([
   ['a **b', 'a **b**'],
@@ -80,6 +83,8 @@ const pieces = [
   '- a ($$) <br> b\n- c ($$$) <d>\n- e: $$\n- f',
   '    code\n\n2. a\n3. b',
   '<plan>\n- a\n- b\n</plan>',
+  '<div class="a">\n<b>a</b>\n*b*\n</div>\n',
+  '<pre>\na\n\n- b\n</pre>\n<!-- a\n\nb -->\nc<br>\n<br>\nd',
 ]
 
 /** Each piece followed by each other: with a blank line, and without. */
@@ -148,6 +153,23 @@ test.each<[string, string, string, number[]]>([
   const finished = step()
   expect(step()).toBe(finished)
   expect(written(render(text, false, false).stable)).toBe(written(renderMarkdownPart(text, 'en')))
+})
+
+test.each([
+  ['HTML', '<div>\n', '<b>some</b> words\n'],
+  ['HTML that may hold blank lines', '<pre>\n', 'some words\n\n'],
+  ['a comment', '<!--\n', 'some words\n\n'],
+  ['breaks', '', '<br>'],
+  ['lines of breaks', 'a', '<br>\n'],
+])('%s without an end costs no more the longer it is', (_, opening, piece) => {
+  const render = createMessageRenderer('en')
+  let text = opening
+  const step = () => render((text += piece.repeat(10)), true, true)
+  while (text.length < 20_000) step()
+  vi.mocked(parseMarkdown).mockClear()
+  for (let steps = 0; steps < 3; steps++) step()
+  const read = vi.mocked(parseMarkdown).mock.calls.map(([source]) => source.length)
+  expect(read.reduce((sum, length) => sum + length, 0)).toBeLessThan(15_000)
 })
 
 test('a footnote is one while its note stands in another block, and the stub never shows', () => {
