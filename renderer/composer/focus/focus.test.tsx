@@ -110,10 +110,10 @@ it('lifts toasts above the footer of a conversation too, with the decision that 
   start()
   askApproval('a', 'make')
   await world.settle()
-  await expect.poll(() => one('main > footer')?.textContent).toContain('make')
+  await expect.poll(() => one('main footer')?.textContent).toContain('make')
   const edge = () =>
     innerHeight - Number.parseInt(document.documentElement.style.getPropertyValue('--toast-bottom'), 10)
-  await expect.poll(() => Math.floor(one('main > footer')!.getBoundingClientRect().top - edge())).toBe(12)
+  await expect.poll(() => Math.floor(one('main footer')!.getBoundingClientRect().top - edge())).toBe(12)
 })
 
 it('says what the Vuzez does only in its own conversation', async () => {
