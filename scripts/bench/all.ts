@@ -19,6 +19,7 @@ import { measureDrawings, measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
 import { measureMissionOpening, measureMissionTyping, measureMissionWork } from './missions.ts'
 import { measureModels } from './models.ts'
+import { measureOcean } from './ocean.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measurePluginPanel } from './pluginPanel.ts'
 import { measureBridge } from './shell.ts'
@@ -47,6 +48,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['drawings', measureDrawings],
   ['buttons', measureButtons],
   ['creature', measureCreature],
+  ['ocean', measureOcean],
   ['lists', measureLists],
   ['models', () => measureModels(display.name)],
   ['changes', measureChanges],

@@ -31,7 +31,8 @@ function createSea(place: HTMLElement, facts: SeaFacts) {
   const over = new AbortController()
   const { signal } = over
   let { swimming } = facts
-  let hasMask = false
+  /** The transcript that the last mask knows; undefined before the first one. */
+  let channel: Element | null | undefined
   let pointer: { x: number; y: number } | null = null
   const timers: Record<'mask' | 'pointer' | 'swim', ReturnType<typeof setTimeout> | undefined> = {
     mask: undefined,
@@ -39,13 +40,16 @@ function createSea(place: HTMLElement, facts: SeaFacts) {
     swim: undefined,
   }
 
-  /** What moves all the time while a reply comes is looked at when it has come. */
+  const channelNow = () => document.querySelector('[data-ocean-channel]')
+  /** What grows while a reply comes is looked at when it has come, unless it stands in another transcript. */
+  const mayLook = () => !document.hidden && (!swimming || channel !== channelNow())
+
   function askForMask() {
-    if (document.hidden || (hasMask && swimming)) return
-    timers.mask ??= setTimeout(() => {
+    if (timers.mask !== undefined || !mayLook()) return
+    timers.mask = setTimeout(() => {
       timers.mask = undefined
-      if (document.hidden || (hasMask && swimming)) return
-      hasMask = true
+      if (!mayLook()) return
+      channel = channelNow()
       const mask = buildOceanMask(document.body, innerWidth, innerHeight)
       post({ type: 'mask', mask }, [mask.data.buffer])
     }, OCEAN_MASK_INTERVAL_MS)

@@ -56,6 +56,9 @@ export function buildOceanMask(body: HTMLElement, width: number, height: number)
 
   const channel = body.querySelector('[data-ocean-channel]')
   const box = channel && isShown(channel) ? channel.getBoundingClientRect() : null
+  // The next words come anywhere in their column.
+  const column = box && channel!.firstElementChild?.getBoundingClientRect()
+  if (column) fill({ left: column.left, right: column.right, top: box.top, bottom: box.bottom }, air, CLOSED)
   return { cols, rows, cell, data, channel: box && [box.x, box.y, box.width, box.height] }
 }
 

@@ -46,13 +46,19 @@ test('words and panels are closed, conversations are haze, and what is hidden is
     <p ${at(200, 200)}; visibility: hidden">Words</p>
     <button ${at(40, 300)}; width: 60px; height: 20px"></button>
     <main data-conversation="a" ${at(0, 400)}; width: 300px; height: 100px">
-      <section data-ocean-channel ${at(100, 0)}; width: 200px; height: 100px"></section>
+      <section data-ocean-channel ${at(100, 0)}; width: 200px; height: 100px"><div ${at(80, 0)}; width: 60px"></div></section>
     </main>`
   const { data, cols, cell, channel } = buildOceanMask(page, 300, 500)
   const kind = (x: number, y: number) => data[Math.floor(y / cell) * cols + Math.floor(x / cell)]
-  expect([kind(50, 210), kind(34, 210), kind(210, 210), kind(70, 310), kind(150, 450), kind(150, 350)]).toEqual([
-    ...[1, 1, 0, 1, 2, 0],
-  ])
+  expect([
+    kind(50, 210),
+    kind(34, 210),
+    kind(210, 210),
+    kind(70, 310),
+    kind(150, 450),
+    kind(200, 490),
+    kind(150, 350),
+  ]).toEqual([...[1, 1, 0, 1, 2, 1, 0]])
   expect(channel).toEqual([100, 400, 200, 100])
 })
 
