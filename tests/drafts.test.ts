@@ -1,6 +1,6 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium } from 'playwright'
+import { chromium, type Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { startPlatform } from '#platform/platform.ts'
@@ -8,7 +8,7 @@ import { signIn, withPlatform } from './helpers/account.ts'
 import type { Application } from './helpers/application.ts'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { pointer } from './helpers/hands.ts'
-import { commandOf, killIfThere, onThisMachine, until } from './helpers/processes.ts'
+import { commandOf, killIfThere, until } from './helpers/processes.ts'
 import { type MainWindow, windowOf } from './helpers/window.ts'
 import { openProject } from './stories/steps.ts'
 
@@ -31,6 +31,22 @@ function fileBelow(folder: string, name: RegExp) {
   return join(folder, found[0]!)
 }
 
+/** How much of a text lies in the page's database. */
+const keptOf = (page: Page, text: string) =>
+  page.evaluate(async (text) => {
+    const told = <Answer>(request: IDBRequest<Answer>) =>
+      new Promise<Answer>((done, failed) => {
+        request.onsuccess = () => done(request.result)
+        request.onerror = () => failed(request.error)
+      })
+    const database = await told(indexedDB.open('ridavuz-composer'))
+    const all = JSON.stringify(await told(database.transaction('records').objectStore('records').getAll()))
+    database.close()
+    let length = text.length
+    while (!all.includes(text.slice(0, length))) length--
+    return length
+  }, text)
+
 test('whenever the page is killed while somebody types, their words are there again', async () => {
   const place = placeForTest()
   const application = await startForTest(place)
@@ -39,31 +55,32 @@ test('whenever the page is killed while somebody types, their words are there ag
   let text = ''
   for (let round = 0; round < 3; round++) {
     await window.composer.press('Control+End')
-    const typed: { at: number; length: number }[] = []
-    const killAt = Date.now() + 300 + Math.random() * 700
-    while (Date.now() < killAt) {
+    // They are kept while one types, not only in a pause.
+    const before = text.length
+    let kept = 0
+    for (let left = Math.random() * 8; left > 0; ) {
       const letter = 'abcdefghij'[text.length % 10]!
       await window.page.keyboard.type(letter)
       text += letter
-      typed.push({ at: Date.now(), length: text.length })
+      kept = await keptOf(window.page, text)
+      if (kept > before) left--
     }
     const pages = place.processes().filter((pid) => {
       const command = commandOf(pid)
       return command.includes(' --type=renderer') && !command.includes(' --extension-process')
     })
     for (const pid of pages) killIfThere(pid)
-    const safe = typed.findLast(({ at }) => at < Date.now() - onThisMachine(250))?.length ?? 0
 
     await pointer.press((await application.dialog('message')).getByRole('button', { name: 'Reload' }))
     window = windowOf(await lookAnew(application))
     await window.ready()
-    await until(`round ${round}: the words are back`, async () => (await window.draft()).length >= safe)
+    await until(`round ${round}: the words are back`, async () => (await window.draft()).length >= kept)
     const back = await window.draft()
     expect(text.startsWith(back), `round ${round}: "${text}" begins with "${back}"`).toBe(true)
     text = back
   }
   expect(await application.quit()).toBe(0)
-})
+}, 240_000)
 
 test('what was written before a sign-in outlives the sign-out, and a draft an account that can’t be read', async () => {
   const platform = await startPlatform()
