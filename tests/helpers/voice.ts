@@ -32,14 +32,19 @@ function wavOf(samples: Float32Array, rate = RATE): Buffer {
   return wav
 }
 
-/** The sentence, and seconds of silence before it begins anew. */
+/** Before the first word and after the last: a page may take its time until it listens. */
+const quietSeconds = 3
+
+/** The sentence, which begins anew at its end. */
 function spoken(sentence: string): Buffer {
   const sounds = sentence.split(' ').flatMap((word) => [...pairs[words.indexOf(word)]!, 0])
   const length = toneSeconds * RATE
-  const samples = new Float32Array((sounds.length + 25) * length)
+  const quiet = quietSeconds * RATE
+  const samples = new Float32Array(2 * quiet + sounds.length * length)
   for (const [at, tone] of sounds.entries()) {
-    for (let n = 0; n < length; n++)
-      samples[(at + 2) * length + n] = tone && 0.5 * Math.sin((2 * Math.PI * tone * n) / RATE)
+    for (let n = 0; n < length; n++) {
+      samples[quiet + at * length + n] = tone && 0.5 * Math.sin((2 * Math.PI * tone * n) / RATE)
+    }
   }
   return wavOf(samples)
 }
