@@ -3,7 +3,10 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
-import { until } from './helpers/processes.ts'
+import { startKeyring } from './helpers/keyring.ts'
+import { filesWith } from './helpers/place.ts'
+import { commandOf, until } from './helpers/processes.ts'
+import { startTalker } from './helpers/talker.ts'
 import { earsIn, microphoneThatHears, speechProvider } from './helpers/voice.ts'
 import { windowOf } from './helpers/window.ts'
 
@@ -67,4 +70,58 @@ test('speech reaches the draft that it was meant for, by a program and by a prov
   const other = await application.openWindow(page)
   const borrowed = await other.evaluate('ridavuz.startVoice()')
   expect([borrowed, await records(other)]).toEqual([false, 'NotAllowedError'])
+})
+
+test('a call begins after a question, locks nothing, and leaves the key where it is sealed', async () => {
+  const place = placeForTest()
+  const talker = await startTalker()
+  onTestFinished(talker.close)
+  const application = await startForTest(place, {
+    environment: {
+      ...microphoneThatHears(place, 'list the files'),
+      ...(await startKeyring(place)),
+      RIDAVUZ_VOICE_URL: talker.url,
+    },
+  })
+  const { page } = application
+  const window = windowOf(page)
+  await window.trust()
+  await window.talk('list')
+
+  // Nobody has said with whom to talk yet, so this leads to the settings.
+  await window.button('Start a call').click()
+  await page.getByRole('switch', { name: 'Voice' }).click()
+  const key = 'sk-the-key-of-a-person'
+  await page.getByLabel('Add a key for OpenAI').fill(key)
+  await page.keyboard.press('Enter')
+  await page.getByText('API key saved').waitFor()
+  await page.screenshot({ path: pictureFile('settings of calls') })
+  await page.keyboard.press('Escape')
+
+  await window.button('Start a call').click()
+  const question = page.getByRole('dialog', { name: 'Voice' })
+  await question.getByText('what you say goes to OpenAI').waitFor()
+  await page.screenshot({ path: pictureFile('before a call') })
+  await question.getByRole('button', { name: 'Start a call' }).click()
+  await page.getByText('Your vuzez is speaking').waitFor()
+  await page.screenshot({ path: pictureFile('a call') })
+  await until('the microphone is heard', () => talker.heard.includes('input_audio_buffer.append'))
+  await window.talk('list')
+  expect(talker.asked).toEqual([
+    `/openai/v1/realtime/client_secrets Bearer ${key}`,
+    '/openai/v1/realtime?model=gpt-realtime-2.1 Bearer token-of-one-call',
+  ])
+  expect(await records(page)).toBe('NotAllowedError')
+
+  await window.button('End call').click()
+  await page.getByText('Call ended').waitFor()
+  expect(await records(page)).toBe('NotAllowedError')
+  await window.button('Continue in writing').click()
+  await page.getByText('Voice calls').click()
+  await page.getByText('Ahoy!').waitFor()
+
+  expect(await page.content()).not.toContain(key)
+  expect(application.output()).not.toContain(key)
+  expect(place.processes().filter((pid) => commandOf(pid).includes(key))).toEqual([])
+  expect(filesWith(place, key)).toEqual([])
 })

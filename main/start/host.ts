@@ -11,6 +11,7 @@ import { type Account, createAccount } from '#main/account/account.ts'
 import { createKeepAwake } from '#main/awake/awake.ts'
 import { createVuzezBoard } from '#main/board/board.ts'
 import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
+import { createFences } from '#main/bridge/fence.ts'
 import { type BrowserService, createBrowser } from '#main/browser/browser.ts'
 import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createBrowserTools } from '#main/browserTools/browserTools.ts'
@@ -44,7 +45,7 @@ import { createTray, type Tray } from '#main/tray/tray.ts'
 import { createWeb } from '#main/web/web.ts'
 import { createUpdates, type Updates } from '#main/updates/updates.ts'
 import type { WindowContext, WindowContexts } from '#main/windows/context.ts'
-import { createMicrophone } from '#main/voice/microphone.ts'
+import { createVoice } from '#main/voice/voice.ts'
 import { createFolders, ridavuzHome } from '#main/windows/folders.ts'
 import { createSoul } from '#main/windows/soul.ts'
 import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
@@ -291,7 +292,14 @@ export function createHost(ground: Ground) {
     windowContexts,
     services: diagnostics,
   })
-  const microphone = createMicrophone({ shell, clock, isAppUrl })
+  const voice = createVoice({
+    ...ground,
+    ...prefs,
+    isAppUrl,
+    fence: createFences({ accountEngineFor: engines.accountEngineFor, accountIdOf: account.accountIdOf }),
+    accountIncarnation: state.accountIncarnation,
+    vuzezName: floating.vuzezName,
+  })
   const soul = createSoul({ shell, clock, fetch, replay, osselsFolder: join(ridavuzHome(environment, home), 'ossels') })
   const links: DeepLinks = createDeepLinks({
     shell,
@@ -402,7 +410,7 @@ export function createHost(ground: Ground) {
       notices.handlers,
       board.handlers,
       floating.handlers,
-      microphone.handlers,
+      voice.handlers,
     ) satisfies Handlers<WindowContext>,
   }
 }

@@ -11,14 +11,7 @@ import type { Environment } from '#main/run/run.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 
 /** Channels that one later service answers alone. */
-type LaterInvocation = Extract<
-  WindowInvocation,
-  | `vl:voice-call-${string}`
-  | 'vl:provider-sign-in'
-  | 'vl:find-plugin-catalogs'
-  | 'vl:live-voice-settings'
-  | 'vl:chrome-target'
->
+type LaterInvocation = Extract<WindowInvocation, 'vl:provider-sign-in' | 'vl:find-plugin-catalogs' | 'vl:chrome-target'>
 
 export interface HostServices {
   handlers: Handlers<WindowContext, LaterInvocation>
@@ -76,17 +69,9 @@ export function createHostServices({ platform }: { platform: AppInfo['platform']
   }
 }
 
-const nothing = () => {}
-
 const noAnswers: HostServices['handlers'] = {
   'vl:provider-sign-in': (_, command) => signInFlow(command),
   'vl:find-plugin-catalogs': () => [],
-  'vl:live-voice-settings': () => ({ ok: false, reason: 'unavailable' }),
-  'vl:voice-call-start': () => false,
-  'vl:voice-call-send': nothing,
-  'vl:voice-call-mute': nothing,
-  'vl:voice-call-truncate': nothing,
-  'vl:voice-call-end': nothing,
   'vl:chrome-target': () => ({ status: 'unavailable' }),
 }
 

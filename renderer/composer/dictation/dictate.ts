@@ -55,7 +55,7 @@ export function dictate({ api, voice, phase }: DictationNeeds): Dictation {
     const cancelLimit = systemClock.after(maxMs, stop)
     try {
       if (signal.aborted) return null
-      close = await hearMicrophone(RATE, (samples) => recording.add(samples) && stop(), stop)
+      close = (await hearMicrophone(RATE, (samples) => recording.add(samples) && stop(), stop)).stop
       if (signal.aborted) return null
       phase('recording')
       await spoken

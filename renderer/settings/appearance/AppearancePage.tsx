@@ -16,6 +16,7 @@ import {
 import { OceanLifeRow, VuzezVisitsRow } from './oceanRows.tsx'
 import { ThemeColoursSection } from './ThemeColoursSection.tsx'
 import { TranscriptDetailRow } from './TranscriptDetailRow.tsx'
+import { VoiceRows } from './VoiceRows.tsx'
 
 export function AppearancePage(): ReactNode {
   useLocale()
@@ -34,7 +35,9 @@ export function AppearancePage(): ReactNode {
         }}
       />
       <ThemeColoursSection />
-      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion', 'ocean_life', 'vuzez_visits']}>
+      <AdvancedRows
+        rows={['session_width', 'screen_reader', 'reduce_motion', 'vuzez_voice', 'ocean_life', 'vuzez_visits']}
+      >
         <RowsSection title="settings.section.chat_layout" rows={{ session_width: <WidthRow /> }} />
         <RowsSection
           title="settings.section.accessibility"
@@ -42,7 +45,7 @@ export function AppearancePage(): ReactNode {
         />
         <RowsSection
           title="settings.section.ocean_vuzez"
-          rows={{ ocean_life: <OceanLifeRow />, vuzez_visits: <VuzezVisitsRow /> }}
+          rows={{ vuzez_voice: <VoiceRows />, ocean_life: <OceanLifeRow />, vuzez_visits: <VuzezVisitsRow /> }}
         />
       </AdvancedRows>
     </>

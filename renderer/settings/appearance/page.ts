@@ -38,6 +38,14 @@ export default settingsPage('appearance', {
       reduce_motion: { advanced: true, terms: 'motion animation reduce accessibility' },
     },
     'settings.section.ocean_vuzez': {
+      vuzez_voice: {
+        label: 'vuzez.voice.title',
+        line: 'vuzez.voice.setting',
+        needs: ['api:liveVoiceSettings'],
+        advanced: true,
+        parts: ['routines.form.model', 'connect.key_label'],
+        terms: 'voice call talk speech microphone realtime api key',
+      },
       ocean_life: { advanced: true, terms: 'ocean sea water life background animation creatures bubbles' },
       vuzez_visits: { advanced: true, terms: 'ocean sea water visits whale background animation' },
     },

@@ -18,12 +18,18 @@ export async function borrowMicrophone(api: Pick<HostApi, 'startVoice' | 'stopVo
 
 const input = new URL('./voiceInput.js', import.meta.url).href
 
+export interface HeardMicrophone {
+  /** Closed, it hears silence and stays where it is. */
+  open(isOpen: boolean): void
+  stop: Off
+}
+
 /** Hears in samples of 16 bits, so many a second, until it is stopped or the system takes the microphone away. */
 export async function hearMicrophone(
   rate: number,
   hear: (samples: Int16Array<ArrayBuffer>) => void,
   lost: () => void,
-): Promise<Off> {
+): Promise<HeardMicrophone> {
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { channelCount: 1, sampleRate: rate, echoCancellation: true, noiseSuppression: true },
     video: false,
@@ -43,9 +49,14 @@ export async function hearMicrophone(
     context.createMediaStreamSource(stream).connect(node)
     if (context.state === 'suspended') await context.resume()
     for (const track of stream.getTracks()) track.onended = lost
-    return () => {
-      node.port.onmessage = null
-      stop()
+    return {
+      open(isOpen) {
+        for (const track of stream.getTracks()) track.enabled = isOpen
+      },
+      stop() {
+        node.port.onmessage = null
+        stop()
+      },
     }
   } catch (error) {
     stop()

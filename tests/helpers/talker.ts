@@ -1,0 +1,89 @@
+/** Stands in for a provider of live speech: it greets by humming, and writes down what was asked of it. */
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+
+interface Talker {
+  url: string
+  /** The headers of every request that showed a key or a token, with its path. */
+  asked: string[]
+  /** What was said to it in calls, by type. */
+  heard: string[]
+  close(): void
+}
+
+/** A second of sound. */
+const hum = Buffer.alloc(48_000).toString('base64')
+
+export async function startTalker(): Promise<Talker> {
+  const asked: string[] = []
+  const heard: string[] = []
+  const sockets = new Set<Duplex>()
+  const server = createServer((request, response) => {
+    asked.push(`${request.url} ${request.headers.authorization}`)
+    response.end(JSON.stringify({ value: 'token-of-one-call', expires_at: Math.ceil(Date.now() / 1000) + 60 }))
+  })
+  server.on('upgrade', (request, socket) => {
+    asked.push(`${request.url} ${request.headers.authorization}`)
+    const accept = createHash('sha1')
+      .update(`${request.headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)
+      .digest('base64')
+    socket.write(
+      `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,
+    )
+    sockets.add(socket.on('error', () => {}))
+    const say = (message: object) => socket.write(frame(JSON.stringify(message)))
+    let rest = Buffer.alloc(0)
+    socket.on('data', (chunk: Buffer) => {
+      rest = Buffer.concat([rest, chunk])
+      for (let read = readFrame(rest); read; read = readFrame(rest)) {
+        rest = rest.subarray(read.size)
+        if (read.kind === 8) return void socket.end(Buffer.from([0x88, 0]))
+        const { type } = JSON.parse(read.text)
+        heard.push(type)
+        if (type === 'session.update') say({ type: 'session.updated' })
+        if (type !== 'response.create') continue
+        say({ type: 'response.created', response: { id: 'r' } })
+        say({ type: 'response.output_audio.delta', response_id: 'r', item_id: 'i', delta: hum })
+        const output = [{ id: 'i', role: 'assistant', content: [{ type: 'output_audio', transcript: 'Ahoy!' }] }]
+        say({ type: 'response.done', response: { id: 'r', status: 'completed', output } })
+      }
+    })
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    ...{ asked, heard, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` },
+    close() {
+      for (const socket of sockets) socket.destroy()
+      server.close()
+    },
+  }
+}
+
+function frame(text: string): Buffer {
+  const body = Buffer.from(text)
+  const { length } = body
+  const head =
+    length < 126 ? Buffer.from([0x81, length]) : length < 65_536 ? Buffer.from([0x81, 126, 0, 0]) : Buffer.alloc(10)
+  if (head.length === 4) head.writeUInt16BE(length, 2)
+  else if (head.length === 10) {
+    head.writeUInt16BE(0x817f)
+    head.writeUInt32BE(length, 6)
+  }
+  return Buffer.concat([head, body])
+}
+
+/** Null until all of it is there. What a caller says is masked. */
+function readFrame(bytes: Buffer): { kind: number; text: string; size: number } | null {
+  if (bytes.length < 2) return null
+  const short = bytes[1]! & 127
+  const from = short === 126 ? 4 : short === 127 ? 10 : 2
+  if (bytes.length < from + 4) return null
+  const length = short === 126 ? bytes.readUInt16BE(2) : short === 127 ? bytes.readUInt32BE(6) : short
+  const size = from + 4 + length
+  if (bytes.length < size) return null
+  const body = bytes.subarray(from + 4, size).map((byte, at) => byte ^ bytes[from + (at % 4)]!)
+  return { kind: bytes[0]! & 15, text: Buffer.from(body).toString(), size }
+}
