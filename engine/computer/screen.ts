@@ -3,7 +3,7 @@
  * runs outside of the fence, whose programs reach nothing of it but its socket.
  */
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,6 +15,7 @@ import { createHands } from '#core/x11/hands.ts'
 import { watchPicture } from '#core/x11/pictures.ts'
 import type { Run, Talk } from '#engine/run/run.ts'
 import type { Reach } from '#engine/run/sandbox.ts'
+import { runs } from '#engine/run/temporary.ts'
 import { type Frames, openFrames } from './frames.ts'
 import { beginning, opening, reading } from './inside.ts'
 import { createTyping, type Typing } from './typing.ts'
@@ -78,17 +79,25 @@ const firstNumber = 100
 /** With a namesake of any kind, programs would speak to that one. */
 function isFree(number: number): boolean {
   const socket = `/tmp/.X11-unix/X${number}`
-  if (existsSync(socket) || existsSync(`/tmp/.X${number}-lock`)) return false
+  const lock = `/tmp/.X${number}-lock`
   try {
+    // What a killed display has left, the next one replaces.
+    if (existsSync(lock) ? runs(Number(readFileSync(lock, 'utf8'))) : existsSync(socket)) return false
     return !new RegExp(`@${socket}$`, 'm').test(readFileSync('/proc/net/unix', 'utf8'))
   } catch {
-    return true
+    return false
   }
 }
 
-/** It lies in memory: on a disk all that moves would be written out. */
-const newFolder = () =>
-  mkdtempSync(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), `ridavuz-screen-${process.pid}-`))
+/** It lies in memory: on a disk all that moves would be written out. Those of Engines that were killed with all else go. */
+function newFolder(): string {
+  const around = existsSync('/dev/shm') ? '/dev/shm' : tmpdir()
+  for (const name of readdirSync(around)) {
+    const [, pid] = /^ridavuz-screen-(\d+)-/.exec(name) ?? []
+    if (pid && !runs(Number(pid))) rmSync(join(around, name), { recursive: true, force: true })
+  }
+  return mkdtempSync(join(around, `ridavuz-screen-${process.pid}-`))
+}
 
 /** Takes the folder away with the display, also when we are gone by then. */
 const keeper = `trap : TERM HUP INT

@@ -60,7 +60,7 @@ const foldersThere = () =>
     return pid ? [{ kind, pid: Number(pid), path: join(tmpdir(), name) }] : []
   })
 
-function runs(pid: number) {
+export function runs(pid: number) {
   try {
     return process.kill(pid, 0)
   } catch (error) {
