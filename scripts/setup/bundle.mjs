@@ -18,6 +18,8 @@ export async function bundled(script) {
     target: 'node20',
     packages: 'external',
     external: ['./scripts/setup/*'],
+    // Pages find their languages so; a script for Node has none but English.
+    banner: { js: 'import.meta.glob = () => ({})' },
     logLevel: 'warning',
   })
   return outfile
