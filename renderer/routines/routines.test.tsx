@@ -187,8 +187,7 @@ test('a suggestion starts with one press, or is hidden until that is taken back'
 test('a check-in keeps its words until it is set, and goes where it was set from', async () => {
   const engine = showRoutines()
   setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
-  await expect.element(field('What is it about?')).toHaveFocus()
-  await keys('How are the tests?')
+  await field('What is it about?').fill('How are the tests?')
   await keys('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })

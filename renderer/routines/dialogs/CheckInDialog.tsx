@@ -62,8 +62,7 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
 
   const { id, options } = useWhere(threadId)
   const place = `check-in ${id ?? ''}`
-  const suggested = translate('routines.check_in_default')
-  const message = useKeptText(place, suggested)
+  const message = useKeptText(place, translate('routines.check_in_default'))
   const request = useSameRequest(place)
   const [soon, setSoon] = useState<Soon>('1h')
   const [custom, setCustom] = useState(() => localInputTime(Date.now() + 2 * hourMs))
@@ -146,8 +145,6 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
           readOnly={busy}
           value={message.text}
           onValueChange={message.write}
-          // Whoever types writes their own words, not before these.
-          onFocus={({ currentTarget }) => message.text === suggested && currentTarget.select()}
           data-check-in-message=""
         />
         <div className={styles.pair}>

@@ -6,7 +6,7 @@ export const MENU_COMMANDS = {
   'app.new': true,
   'app.new_window': true,
   'app.settings': true,
-  'vuzez.voice': false,
+  'vuzez.voice': true,
   'app.palette': true,
   'app.connect': true,
   'app.customize': true,
