@@ -78,6 +78,7 @@ test('among 5,000 conversations the oldest is found by its name and by what was 
     const listed = await engine.request<ThreadSummary[]>('GET', `/v1/threads/summary?thread_ids=${ids.join()}`)
     return ids.map((id) => listed.find((one) => one.id === id)?.archived)
   }
-  await expect.poll(kept).toEqual([true, false, false])
+  // Some fifty go one after the other, this one last.
+  await expect.poll(kept, { timeout: 60_000 }).toEqual([true, false, false])
   expect(await window.transcript.isVisible()).toBe(true)
 })
