@@ -7,8 +7,9 @@ import type { Clock } from '#core/clock.ts'
 import { record } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 import type { Fence, RaiseFence } from '#main/bridge/fence.ts'
-import { readBodyLimited } from '#main/engine/answer.ts'
+import { createAsk } from '#main/engine/ask.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import type { EngineConnection } from '#main/engine/view.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createBytes } from './bytes.ts'
@@ -61,6 +62,7 @@ function askForUpdate(isIncremental: boolean, width: number, height: number) {
 
 export function createDisplays(needs: DisplayNeeds) {
   const { clock, fetch, uuid, fence, logError, connect = openSocket } = needs
+  const ask = createAsk(sendByFetch(fetch), clock)
   const streams = new Map<WindowContext, DisplayStream>()
 
   const isCurrent = (window: WindowContext, { id, controller, before }: DisplayStream) =>
@@ -75,26 +77,16 @@ export function createDisplays(needs: DisplayNeeds) {
     throw new Error('display owner changed')
   }
 
-  async function ask<Shape extends z.ZodType>(
+  /** Null where it answers anything else. */
+  async function askEngine<Shape extends z.ZodType>(
     { endpoint, token }: EngineConnection,
     { method, path, status, shape }: { method: string; path: string; status: number; shape: Shape },
     { signal }: AbortController,
   ): Promise<z.infer<Shape> | null> {
-    const late = new AbortController()
-    const cancel = clock.after(patience, () => late.abort(new Error('The Engine takes too long.')))
-    try {
-      const answer = await fetch(new URL(path, endpoint).href, {
-        method,
-        headers: { authorization: `Bearer ${token}`, accept: 'application/json' },
-        redirect: 'error',
-        signal: AbortSignal.any([signal, late.signal]),
-      })
-      const text = await readBodyLimited(answer, largestAnswer)
-      if (answer.status !== status) return null
-      return shape.safeParse(jsonIn(text)).data ?? null
-    } finally {
-      cancel()
-    }
+    const headers = { authorization: `Bearer ${token}` }
+    const question = { method, headers, limitMs: patience, mostBytes: largestAnswer, signal }
+    const reply = await ask(new URL(path, endpoint), question)
+    return reply.status === status ? (shape.safeParse(reply.body).data ?? null) : null
   }
 
   async function openComputerDisplay(window: WindowContext) {
@@ -114,9 +106,9 @@ export function createDisplays(needs: DisplayNeeds) {
     })
     try {
       const computer = { method: 'GET', path: '/v1/computer', status: 200, shape: Computer }
-      if (!(await ask(connection, computer, controller))) return unavailable
+      if (!(await askEngine(connection, computer, controller))) return unavailable
       const tickets = { method: 'POST', path: '/v1/computer/display/tickets', status: 201, shape: Ticket }
-      const given = await ask(connection, tickets, controller)
+      const given = await askEngine(connection, tickets, controller)
       if (!given) return unavailable
       check(window, stream)
       const address = new URL('/v1/computer/display', connection.endpoint)
@@ -210,11 +202,3 @@ export function createDisplays(needs: DisplayNeeds) {
 }
 
 const unavailable = { kind: 'unavailable' as const }
-
-function jsonIn(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}

@@ -11,7 +11,6 @@ import { type Account, createAccount } from '#main/account/account.ts'
 import { createKeepAwake } from '#main/awake/awake.ts'
 import { createVuzezBoard } from '#main/board/board.ts'
 import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
-import { createFences } from '#main/bridge/fence.ts'
 import { type BrowserService, createBrowser } from '#main/browser/browser.ts'
 import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createBrowserTools } from '#main/browserTools/browserTools.ts'
@@ -296,7 +295,7 @@ export function createHost(ground: Ground) {
     ...ground,
     ...prefs,
     isAppUrl,
-    fence: createFences({ accountEngineFor: engines.accountEngineFor, accountIdOf: account.accountIdOf }),
+    fence: bridge.fence,
     accountIncarnation: state.accountIncarnation,
     vuzezName: floating.vuzezName,
   })

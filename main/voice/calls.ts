@@ -145,7 +145,7 @@ export function createCalls(needs: CallNeeds) {
 
     try {
       const token = await needs.mint(stand, provider, model, signal)
-      if (!token.ok || !call.isCurrent() || token.expiresAt <= clock.now()) throw new Error('There is no token.')
+      if (!call.isCurrent() || token.expiresAt <= clock.now()) throw new Error('It comes too late.')
       const url = needs.addresses.socket(provider, token.workspace) + adapter.path(model)
       const socket = await needs.open(url, `${adapter.scheme} ${token.token}`, {
         opened: guarded(() => send(call, adapter.setup(model))),

@@ -2,14 +2,17 @@
 import type { Clock } from '#core/clock.ts'
 import type { LiveVoiceProvider } from '#core/records/voice.ts'
 import { z } from '#core/schema.ts'
-import { readBodyLimited } from '#main/engine/answer.ts'
+import { createAsk } from '#main/engine/ask.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
+import { sendByFetch } from '#main/engine/send.ts'
 import type { VoiceAddresses } from './addresses.ts'
 import { isAllowedModel, type VoiceSettingsService } from './settings.ts'
 
-export type VoiceToken =
-  | { ok: true; token: string; expiresAt: number; workspace?: string }
-  | { ok: false; reason: 'changed' | 'disabled' | 'missing_key' | 'rejected' | 'unavailable' }
+export interface VoiceToken {
+  token: string
+  expiresAt: number
+  workspace?: string
+}
 
 export interface TokenNeeds {
   clock: Clock
@@ -25,55 +28,34 @@ const Token = z.string().regex(/^[!-~]{1,12000}$/)
 const Secret = z.object({ value: Token, expires_at: z.int().positive() })
 
 export function createTokens({ clock, fetch, addresses }: TokenNeeds) {
-  async function mint(
+  const ask = createAsk(sendByFetch(fetch), clock)
+
+  /** Rejects where there is none. */
+  return async (
     stand: ReturnType<VoiceSettingsService['stand']>,
     provider: LiveVoiceProvider,
     model: string,
     signal: AbortSignal,
-  ): Promise<VoiceToken> {
-    const holds = () => !signal.aborted && stand.holds()
-    const settings = await stand.read()
-    if (!holds()) return { ok: false, reason: 'changed' }
-    if (!settings.enabled) return { ok: false, reason: 'disabled' }
-    const isChosen = settings.provider === provider && settings.model === model
-    if (!isChosen || !isAllowedModel(provider, model)) return { ok: false, reason: 'changed' }
-    const { keys, workspace } = settings
+  ): Promise<VoiceToken> => {
+    const { enabled, provider: chosen, model: chosenModel, keys, workspace } = await stand.read()
+    const isChosen = enabled && chosen === provider && chosenModel === model && isAllowedModel(provider, model)
     const key = keys[provider]
-    if (!key) return { ok: false, reason: 'missing_key' }
+    if (signal.aborted || !stand.holds() || !isChosen || !key) throw new Error('There is no key for this call.')
     const deadline = clock.now() + lifeMs
     if (provider === 'alibaba') {
-      return workspace ? { ok: true, token: key, expiresAt: deadline, workspace } : { ok: false, reason: 'missing_key' }
+      if (!workspace) throw new Error('The key has no workspace.')
+      return { token: key, expiresAt: deadline, workspace }
     }
 
-    const late = new AbortController()
-    const cancel = clock.after(patienceMs, () => late.abort())
-    try {
-      const { path, headers, body } = requests[provider](key, model, clock.now())
-      const answer = await fetch(`${addresses.http(provider)}${path}`, {
-        method: 'POST',
-        headers: { 'content-type': 'application/json', ...headers },
-        body: JSON.stringify(body),
-        redirect: 'error',
-        credentials: 'omit',
-        signal: AbortSignal.any([signal, late.signal]),
-      })
-      if (!answer.ok) {
-        await answer.body?.cancel()
-        return { ok: false, reason: [400, 401, 403].includes(answer.status) ? 'rejected' : 'unavailable' }
-      }
-      const said: unknown = JSON.parse(await readBodyLimited(answer, answerLimit))
-      if (!holds()) return { ok: false, reason: 'changed' }
-      const { token, expiresAt } = tokenIn(provider, said, deadline)
-      // Whoever answers the key itself has made no token.
-      const isToken = expiresAt > clock.now() && !Object.values(keys).includes(token)
-      return isToken ? { ok: true, token, expiresAt } : { ok: false, reason: 'unavailable' }
-    } finally {
-      cancel()
-    }
+    const { path, ...request } = requests[provider](key, model, clock.now())
+    const question = { method: 'POST', ...request, limitMs: patienceMs, mostBytes: answerLimit, signal }
+    const reply = await ask(new URL(`${addresses.http(provider)}${path}`), question)
+    if (!reply.ok) throw new Error(`The provider has answered ${reply.status}.`)
+    const given = tokenIn(provider, reply.body, deadline)
+    // Whoever answers the key itself has made no token.
+    if (Object.values(keys).includes(given.token)) throw new Error('This is no token.')
+    return given
   }
-
-  return (...given: Parameters<typeof mint>): Promise<VoiceToken> =>
-    mint(...given).catch(() => ({ ok: false, reason: 'unavailable' }))
 }
 
 function tokenIn(provider: LiveVoiceProvider, said: unknown, deadline: number) {
