@@ -135,6 +135,10 @@ export const missionsIn = (sql: Sql, folder: string, limit: number) =>
 export const missionsOf = (sql: Sql, thread: string) =>
   sql.all<Row>(`select ${columns} from missions where thread = ? order by n`, thread).flatMap(read)
 
+/** Those that the agent has called for in this turn. */
+export const calledIn = (sql: Sql, { threadId, turnId }: { threadId: string; turnId: string }): Mission[] =>
+  missionsOf(sql, threadId).filter((mission) => mission.is_called && mission.origin_turn === turnId)
+
 /** Those of all folders that haven't ended, and the newest that ended not long ago. */
 export const missionsSince = (sql: Sql, since: string, limit: number) =>
   sql

@@ -32,12 +32,12 @@ import { changesIn, findCheck } from './check.ts'
 import {
   askedBy,
   type Attempt,
+  calledIn,
   findWorker,
   isAtWork,
   lastAttempt,
   loadMission,
   type Mission,
-  missionsOf,
   orphans,
   type Report,
   saveMission,
@@ -59,6 +59,8 @@ export interface Called {
   name: string
   agents: readonly { name: string; brief: string; writable_paths?: string[] | undefined }[]
 }
+
+type Waiting = Pick<Turn, 'threadId' | 'turnId' | 'signal' | 'hasSteers'>
 
 export type Missions = ReturnType<typeof createMissions>
 
@@ -397,39 +399,32 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
     })
   }
 
-  /**
-   * A turn isn't over before those that it has sent out. Answers what they have reported, if its agent hasn't heard it yet;
-   * null when it can end, or when the person has said something.
-   */
-  async function awaited({
-    threadId,
-    turnId,
-    signal,
-    hasSteers,
-  }: Pick<Turn, 'threadId' | 'turnId' | 'signal' | 'hasSteers'>) {
-    /** Null while they are at work. */
-    function unheard(): Mission[] | null {
-      const called = store
-        .read((sql) => missionsOf(sql, threadId))
-        .filter((mission) => mission.is_called && mission.origin_turn === turnId && !mission.is_told)
-      if (!called.length || signal.aborted || hasSteers()) return []
-      return called.some(({ status }) => status === 'running') ? null : called
-    }
+  /** Those that a turn has sent out, as soon as all have ended, it was stopped, or the person has said something. */
+  function sentOut(turn: Waiting): Promise<Mission[]> {
+    const { signal } = turn
     const offs: Off[] = []
-    const ended = await new Promise<Mission[]>((done) => {
+    return new Promise<Mission[]>((done) => {
       const look = () => {
-        const found = unheard()
-        if (found) done(found)
+        const called = store.read((sql) => calledIn(sql, turn))
+        if (signal.aborted || !called.some(({ status }) => status === 'running') || turn.hasSteers()) done(called)
       }
       // How they end is told in this conversation, and so is what the person says.
-      offs.push(store.changes.follow(threadId, look))
+      offs.push(store.changes.follow(turn.threadId, look))
       signal.addEventListener('abort', look)
       offs.push(() => signal.removeEventListener('abort', look))
       look()
     }).finally(() => {
       for (const off of offs) off()
     })
-    if (!ended.length) return null
+  }
+
+  /**
+   * A turn isn't over before those that it has sent out. Answers what they have reported, if its agent hasn't heard it yet;
+   * null when it can end, or when the person has said something.
+   */
+  async function awaited(turn: Waiting) {
+    const ended = (await sentOut(turn)).filter((mission) => !mission.is_told)
+    if (!ended.length || turn.signal.aborted || turn.hasSteers()) return null
     await noteTold(ended)
     return `[The agents that you have sent out have ended. Look at what they did, and tell the person what came of it.\n${ended.map(overview).join('\n')}]`
   }
@@ -439,6 +434,7 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
     call,
     report,
     noteTold,
+    sentOut,
     awaited,
     stop,
     /** Ends the worker's turn; its task stays open. */

@@ -1,5 +1,4 @@
 /** What agents have of missions: the tool that sends others out, and the one by which those say that they are done. */
-import { type Clock, pause } from '#core/clock.ts'
 import { z } from '#core/schema.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import type { Store } from '#engine/store/store.ts'
@@ -7,7 +6,7 @@ import { loadThread } from '#engine/threads/threads.ts'
 import { deed, done } from '#engine/tools/deeds/deed.ts'
 import { defineTool, failed, tell } from '#engine/tools/model/define.ts'
 import type { MoreTools, ToolResult } from '#engine/tools/tool.ts'
-import { lastAttempt, type Mission, missionsOf, taskOf } from './kept.ts'
+import { calledIn, lastAttempt, type Mission, missionsOf, taskOf } from './kept.ts'
 import type { Missions } from './missions.ts'
 import { overview } from './words.ts'
 
@@ -15,42 +14,30 @@ export interface MissionToolNeeds {
   /** There as soon as the Engine has its store. */
   missions(): Missions
   store(): Pick<Store, 'read'>
-  clock: Clock
   /** The person lets agents send out others. */
   isOn(): boolean
 }
 
 const most = 16
-const lookEvery = 150
 
 const text = (longest: number) => z.string().trim().min(1).max(longest)
 
 const isAtWork = ({ status }: Mission) => status === 'running'
 
-export function createAgentTool({ missions, store, clock, isOn }: MissionToolNeeds): MoreTools {
-  const called = ({ threadId, turnId }: Pick<Turn, 'threadId' | 'turnId'>) =>
-    store()
-      .read((sql) => missionsOf(sql, threadId))
-      .filter((mission) => mission.is_called && mission.origin_turn === turnId)
-
+export function createAgentTool({ missions, store, isOn }: MissionToolNeeds): MoreTools {
   /** Until all have ended, or the person says something: their words come first. */
   async function results(turn: Turn): Promise<ToolResult> {
-    for (;;) {
-      turn.signal.throwIfAborted()
-      const all = called(turn)
-      if (!all.length) return failed('You have sent out no agents since the person spoke last.')
-      const stand = all.map(overview).join('\n')
-      if (!all.some(isAtWork)) {
-        await missions().noteTold(all)
-        return { text: `Nobody is at work any more.\n\n${stand}` }
+    const all = await missions().sentOut(turn)
+    turn.signal.throwIfAborted()
+    if (!all.length) return failed('You have sent out no agents since the person spoke last.')
+    const stand = all.map(overview).join('\n')
+    if (all.some(isAtWork)) {
+      return {
+        text: `The person has said something: see to that first. The agents go on meanwhile, and haven’t heard it: what it changes in their parts, do yourself once they have ended. "status" waits for them.\n\n${stand}`,
       }
-      if (turn.hasSteers()) {
-        return {
-          text: `The person has said something: see to that first. The agents go on meanwhile, and haven’t heard it: what it changes in their parts, do yourself once they have ended. "status" waits for them.\n\n${stand}`,
-        }
-      }
-      await pause(clock, lookEvery)
     }
+    await missions().noteTold(all)
+    return { text: `Nobody is at work any more.\n\n${stand}` }
   }
 
   const tool = defineTool({
@@ -82,7 +69,7 @@ export function createAgentTool({ missions, store, clock, isOn }: MissionToolNee
     async run({ action, name, agents }, { turn, id: callId }) {
       if (action === 'status') return results(turn)
       if (action === 'stop') {
-        for (const { id } of called(turn)) await missions().stop(id)
+        for (const { id } of store().read((sql) => calledIn(sql, turn))) await missions().stop(id)
         return results(turn)
       }
       if (!agents) return failed('Nobody was sent out: "agents" is missing.')

@@ -103,7 +103,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   let schedule: Schedule | null = null
   let made: { missions: Missions; post: Post; store: Store } | null = null
   const aboutMissions = {
-    ...{ missions: () => made!.missions, store: () => made!.store, clock: systemClock },
+    ...{ missions: () => made!.missions, store: () => made!.store },
     isOn: () => settings.value('subagents_enabled') === 'true',
   }
   const computer = createComputer({
