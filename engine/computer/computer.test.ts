@@ -53,6 +53,7 @@ test('fills in a form by its words, and leads nowhere else', { timeout: 120_000 
   const [, x, y] = await seen(/entry “Name” at (\d+),(\d+)/, text)
   await call('click', { x, y })
   await call('type', { text: 'Ada Žižková, “ü” Ω' })
+  expect((await call('keys', { text: 'Tab Next' })).text).toContain('There is no key “Next”')
   const { text: after } = await call('keys', { text: 'Tab Tab Enter' })
   await seen(/Thanks, Ada Žižková, “ü” Ω/, after)
   expect((await call('look')).text).not.toContain('hidden')

@@ -1,5 +1,6 @@
 /** Writing on a screen of our own, whose keyboard we lay out ourselves. */
 import { type Clock, pause } from '#core/clock.ts'
+import { keyName, type Modifier, modifierName, splitChord } from '#core/keys/chords.ts'
 import type { Display } from '#core/x11/display.ts'
 import type { Hands } from '#core/x11/hands.ts'
 import { type Keyboard, readKeyboard, setKey, signOf } from '#core/x11/keyboard.ts'
@@ -14,38 +15,24 @@ const others = ['ßẞ', 'ÿŸ', 'ıİ', '„“', '”‚', '‘’', '«»', '
 const spare = 24
 const untilHeard = 200
 
-const held: Readonly<Record<string, number>> = {
-  ctrl: 0xffe3,
-  control: 0xffe3,
-  shift: 0xffe1,
-  alt: 0xffe9,
-  option: 0xffe9,
-  super: 0xffeb,
-  meta: 0xffeb,
-  cmd: 0xffe3,
+const held: Readonly<Record<Modifier, number>> = {
+  Ctrl: 0xffe3,
+  Mod: 0xffe3,
+  Shift: 0xffe1,
+  Alt: 0xffe9,
+  Super: 0xffeb,
 }
 
-const named: Readonly<Record<string, string>> = {
-  enter: 'Return',
-  esc: 'Escape',
-  del: 'Delete',
-  ins: 'Insert',
-  arrowleft: 'Left',
-  arrowright: 'Right',
-  arrowup: 'Up',
-  arrowdown: 'Down',
-  pgup: 'PageUp',
-  page_up: 'PageUp',
-  pageup: 'PageUp',
-  pgdn: 'PageDown',
-  page_down: 'PageDown',
-  pagedown: 'PageDown',
+const heldSign = (word: string) => {
+  const modifier = modifierName(word)
+  return modifier && held[modifier]
 }
 
-const nameOf = (key: string) =>
-  named[key.toLowerCase()] ?? (key.length > 1 ? key[0]!.toUpperCase() + key.slice(1).toLowerCase() : key)
-
-export class NoSuchKey extends Error {}
+/** One sign means itself, so that "a" and "A" differ and "ü" is a key too. */
+function signFor(word: string): number | null {
+  const key = [...word].length === 1 ? word : keyName(word)
+  return key === null ? (heldSign(word) ?? null) : signOf(key)
+}
 
 export type Typing = Awaited<ReturnType<typeof createTyping>>
 
@@ -72,7 +59,7 @@ export async function createTyping(display: Display, hands: Hands, clock: Clock)
     for (const one of held.toReversed()) hands.key(one, false)
   }
 
-  const shiftKey = () => keyboard.find(held.shift!)!.key
+  const shiftKey = () => keyboard.find(held.Shift)!.key
 
   /** Gives keys to as many foreign signs as there is room for, and answers how much of the text can now be typed. */
   async function learn(signs: readonly string[]): Promise<number> {
@@ -111,12 +98,11 @@ export async function createTyping(display: Display, hands: Hands, clock: Clock)
         .trim()
         .split(/\s+/)
         .map((chord) => {
-          const words = chord === '+' ? ['+'] : chord.replace(/\+\+$/, '+Plus').split('+')
-          const last = words.pop()!
-          const sign = held[last.toLowerCase()] ?? signOf(nameOf(last))
-          const found = keyboard.find(sign)
-          const around = words.map((word) => held[word.toLowerCase()])
-          if (!found || around.includes(undefined)) throw new NoSuchKey(`There is no key “${chord}”.`)
+          const { words, key } = splitChord(chord) ?? { words: [], key: '' }
+          const sign = signFor(key)
+          const found = sign === null ? null : keyboard.find(sign)
+          const around = words.map(heldSign)
+          if (!found || around.includes(undefined)) throw new Error(`There is no key “${chord}”.`)
           const keys = around.map((one) => keyboard.find(one!)!.key)
           return { key: found.key, around: found.shift && !keys.includes(shiftKey()) ? [...keys, shiftKey()] : keys }
         })

@@ -28,13 +28,16 @@ export type Modifier = keyof typeof modifiers
 const modifierOrder = Object.keys(modifiers) as Modifier[]
 const modifierWords = new Map(modifierOrder.flatMap((name) => modifiers[name].map((word) => [word, name] as const)))
 
+/** The modifier that a word means, from any way of writing it: "ctrl", "Option", "cmd". */
+export const modifierName = (word: string): Modifier | undefined => modifierWords.get(word.toLowerCase())
+
 const keyWords = new Map(
   Object.entries({
     Space: ['space'],
     Tab: ['tab'],
     Backspace: ['backspace'],
     Delete: ['delete', 'del'],
-    Insert: ['insert'],
+    Insert: ['insert', 'ins'],
     Enter: ['enter', 'return'],
     Up: ['up', 'arrowup'],
     Down: ['down', 'arrowdown'],
@@ -42,8 +45,8 @@ const keyWords = new Map(
     Right: ['right', 'arrowright'],
     Home: ['home'],
     End: ['end'],
-    PageUp: ['pageup'],
-    PageDown: ['pagedown'],
+    PageUp: ['pageup', 'page_up', 'pgup'],
+    PageDown: ['pagedown', 'page_down', 'pgdn'],
     Escape: ['escape', 'esc'],
     Plus: ['plus', '+'],
   }).flatMap(([name, words]) => words.map((word) => [word, name] as const)),
@@ -76,7 +79,7 @@ function parse(text: unknown): { held: Modifier[]; key: string } | null {
   const split = splitChord(text)
   const key = split && keyName(split.key)
   if (!key) return null
-  const held = split.words.map((word) => modifierWords.get(word.toLowerCase()))
+  const held = split.words.map(modifierName)
   if (held.includes(undefined) || new Set(held).size < held.length) return null
   return { held: held as Modifier[], key }
 }
