@@ -14,6 +14,7 @@ const mostOfLine = 8 * 1024 * 1024
 const mostOfError = 64 * 1024
 
 export function bounded(answer: Response): ReadableStream<Uint8Array> | null {
+  const isSound = answer.headers.get('content-type')?.startsWith('audio/')
   let all = 0
   let line = 0
   const bound = new TransformStream<Uint8Array, Uint8Array>({
@@ -25,7 +26,7 @@ export function bounded(answer: Response): ReadableStream<Uint8Array> | null {
       }
       const end = chunk.lastIndexOf(10)
       line = end < 0 ? line + chunk.length : chunk.length - end - 1
-      if (all > mostOfAnswer || line > mostOfLine) throw new Endless()
+      if (all > mostOfAnswer || (line > mostOfLine && !isSound)) throw new Endless()
       out.enqueue(chunk)
     },
   })

@@ -60,15 +60,19 @@ it('sends nobody’s voice to a provider while a program is named, be it that it
   expect(await hears(start({ catalog, voice: { listen: command('process.exit(1)') } }))).toMatchObject({ ok: false })
 })
 
-it('asks the connected provider, and notes that it takes the key no more', async () => {
+it('asks the connected provider, hears it out, and notes that it takes the key no more', async () => {
+  const nineMinutes = 9 * 60 * 24_000 * 2
   const asked: string[] = []
   const server = createServer(async (request, response) => {
     let body = ''
     for await (const chunk of request) body += chunk
     const { url, headers } = request
     asked.push(`${url} ${headers.authorization} ${/name="model"\r\n\r\n(\w+)/.exec(body)?.[1] ?? body}`)
-    if (url === '/audio/speech') response.writeHead(401).end()
-    else response.end('{"text":" Heard. "}')
+    if (body.includes('"bo"')) response.writeHead(401).end('No.')
+    else if (url === '/audio/speech') {
+      response.writeHead(200, { 'content-type': 'audio/wav' }).write(endlessWav(''), 'latin1')
+      response.end(Buffer.alloc(nineMinutes))
+    } else response.end('{"text":" Heard. "}')
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await once(server, 'listening')
@@ -83,9 +87,12 @@ it('asks the connected provider, and notes that it takes the key no more', async
     },
   })
   expect(await hears(ask)).toEqual({ ok: true, text: 'Heard.' })
+  const { audio_base64 } = await ask('POST', '/v1/voice/tts', { text: 'Hi' })
+  expect(Buffer.from(audio_base64 as string, 'base64').length).toBe(44 + nineMinutes)
   expect(await ask('POST', '/v1/voice/tts', { text: 'Hi', voice: 'bo' })).toMatchObject({ reason: 'no_provider_auth' })
   expect(asked).toEqual([
     '/audio/transcriptions Bearer k ear',
+    '/audio/speech Bearer k {"model":"mouth","input":"Hi","voice":"ada","response_format":"wav"}',
     '/audio/speech Bearer k {"model":"mouth","input":"Hi","voice":"bo","response_format":"wav"}',
   ])
   expect(noted).toEqual(['authentication'])

@@ -5,6 +5,7 @@
 import { type Clock, systemClock } from '#core/clock.ts'
 import type { VoiceRefusal } from '#core/engine/voice.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
+import { createFetch } from '#engine/models/mind/fetch.ts'
 import type { ModelRoute } from '#engine/models/route.ts'
 import type { Run } from '#engine/run/run.ts'
 import type { SettingsFile } from '#engine/settings/file.ts'
@@ -27,11 +28,12 @@ export type Spoken = { wav: Uint8Array } | { reason: VoiceRefusal }
 
 export type Voice = ReturnType<typeof createVoice>
 
-/** For programs as for providers. */
+/** As long as a program may take, and a provider may be silent. */
 const patienceMs = 120_000
 const mostOfWav = 32 * 1024 * 1024
 
 export function createVoice({ run, file, catalog, folder, log, clock = systemClock }: VoiceNeeds) {
+  const fetchPatiently = createFetch({ clock, silenceMs: patienceMs })
   const providerFor = (can: 'hears' | 'speaks') =>
     catalog.connections().find(({ connected, known }) => connected && known?.[can])
 
@@ -88,23 +90,20 @@ export function createVoice({ run, file, catalog, folder, log, clock = systemClo
   async function request(id: string, model: string, path: string, body: FormData | object, signal: AbortSignal) {
     const route = await catalog.routeTo({ provider: id, model })
     if ('refusal' in route) return 'no_provider_auth'
-    const patience = new AbortController()
-    const cancel = clock.after(patienceMs, () => patience.abort())
     try {
       const key = await route.key()
       const isForm = body instanceof FormData
-      const answer = await fetch(`${route.address}/${path}`, {
+      const answer = await fetchPatiently(`${route.address}/${path}`, {
         method: 'POST',
         headers: {
           ...(key && { authorization: `Bearer ${key}` }),
           ...(!isForm && { 'content-type': 'application/json' }),
         },
         body: isForm ? body : JSON.stringify(body),
-        // The key would go along.
-        redirect: 'error',
-        signal: AbortSignal.any([signal, patience.signal]),
+        signal,
       })
       if (answer.ok) return Buffer.from(await answer.arrayBuffer())
+      await answer.body?.cancel()
       log(`${id} answers ${answer.status} to ${path}.`)
       if (answer.status !== 401) return null
       noteRefused(route)
@@ -112,8 +111,6 @@ export function createVoice({ run, file, catalog, folder, log, clock = systemClo
     } catch (error) {
       if (!signal.aborted) log(`${id} can’t be asked for ${path}: ${String(error)}`)
       return null
-    } finally {
-      cancel()
     }
   }
   const noteRefused = (route: ModelRoute) =>
