@@ -73,6 +73,8 @@ export async function openStore({ folder, clock, replaced = () => {} }: StoreNee
       reserve.hold()
     },
     read(look) {
+      // Whoever writes can ask others, who read what is being written.
+      if (sql.inTransaction()) return look(sql)
       for (let tries = 0; ; tries++) {
         try {
           sql.exec('begin')

@@ -4,11 +4,32 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { openSql } from './sql.ts'
+import { openStore } from './store.ts'
 import { createWriter } from './writer.ts'
 
-it('tells of a change between its commit and its answer, and never of one that was undone', async () => {
+const makeFolder = () => {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-writer-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+it('lets others read during a write, which goes on after that', async () => {
+  const store = await openStore({ folder: makeFolder(), clock: systemClock })
+  onTestFinished(store.stop)
+  const routes = () =>
+    store.read((sql) => sql.all<{ route: string }>('select route from pools').map(({ route }) => route))
+  const during = await store.write((sql) => {
+    const add = (route: string) => sql.run("insert into pools (route, json) values (?, '{}')", route)
+    add('one')
+    const seen = routes()
+    add('two')
+    return seen
+  })
+  expect([during, routes()]).toEqual([['one'], ['one', 'two']])
+})
+
+it('tells of a change between its commit and its answer, and never of one that was undone', async () => {
+  const folder = makeFolder()
   const open = () => openSql(join(folder, 'store.db'), 0)
   const [sql, other] = [open(), open()]
   sql.exec('pragma journal_mode = wal; create table words (word text)')
