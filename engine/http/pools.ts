@@ -17,6 +17,14 @@ const load = (sql: Sql, route: string) => {
   return (row && readKept<Kept>(row.json)) ?? null
 }
 
+/** Null: any. None, when the provider is another one since. */
+export function workerModels(sql: Sql, { id, binding }: Connection): readonly string[] | null {
+  const pool = load(sql, id)
+  if (!pool) return null
+  if (pool.binding !== binding) return []
+  return pool.mode === 'all' ? null : pool.models
+}
+
 const save = (sql: Sql, route: string, pool: Kept) =>
   sql.run(
     'insert into pools (route, json) values (?, ?) on conflict (route) do update set json = excluded.json',

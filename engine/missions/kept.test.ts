@@ -39,7 +39,13 @@ const begin = (store: Store, settings: Record<string, string> = {}) => {
   const value = (key: SettingKey) => settings[key] ?? SETTINGS[key].default
   const runner = { start: vi.fn() }
   const missions = createMissions({
-    ...{ store, runner, clock: createTestClock(), catalog: { forNewThreads: () => null }, settings: { value } },
+    ...{
+      store,
+      runner,
+      clock: createTestClock(),
+      catalog: { forNewThreads: () => null, askedBy: () => null },
+      settings: { value },
+    },
     log: () => {},
   })
   return { runner, missions }

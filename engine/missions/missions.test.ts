@@ -18,7 +18,7 @@ let engines: Awaited<ReturnType<typeof createEngines>>
 let service: ModelService
 beforeEach(async () => {
   engines = await createEngines('engine/start/engine.ts')
-  service = await startModelService({})
+  service = await startModelService({ models: ['stand-in', 'understudy'] })
   nameInSettings(engines.folder, service, ['chat', 'messages'])
 })
 afterEach(async () => {
@@ -516,4 +516,38 @@ it('lets each worker be who its task names: a provider’s model, a profile, or 
 
   const gone = { role: 'general', agent_profile: 'member:nobody' }
   await expect(make(engine, { one: done }, thread, {}, gone)).rejects.toThrow()
+})
+
+it('lets workers run only on the models that the person has chosen for them', async () => {
+  const { engine, thread } = await sitDown()
+  const [first, second] = service.models
+  const choose = async (provider: string, mode: 'selected' | 'none', models: string[]) => {
+    const { body } = await engine.ask<{ binding_id: string }>(
+      ...(['GET', `/v1/providers/${provider}/models?model_provider_id=${provider}`] as const),
+    )
+    const given = { mode, models, binding_id: body.binding_id, expected_revision: 0 }
+    expect((await engine.ask('PUT', `/v1/providers/${provider}/worker-model-pool`, given)).status).toBe(200)
+  }
+  await choose('chat', 'selected', [second!])
+  await choose('messages', 'none', [])
+  const brief = finish().replace(/^then\n/, '')
+  const send = async (worker: object) => {
+    const id = await make(engine, { one: brief }, thread, {}, { role: 'general', ...worker })
+    await start(engine, id)
+    return id
+  }
+  // The conversation itself runs on the first.
+  const free = await send({})
+  await missionIs(engine, free, 'completed')
+  expect((await receipts(engine, free))[0]).toMatchObject({
+    resolved_route: { provider_id: 'chat', wire_model_id: second },
+  })
+  for (const [provider, model] of [
+    ['chat', first],
+    ['messages', second],
+  ]) {
+    const refused = await send({ provider, model })
+    await missionIs(engine, refused, 'failed')
+    expect((await workers(engine, refused))[0]!.last_error).toContain(`No worker may run on ${model} of ${provider}`)
+  }
 })

@@ -43,6 +43,7 @@ import {
   saveMission,
   type Task,
 } from './kept.ts'
+import { refusalFor, thinkingFor } from './models.ts'
 import { began, ended, goesOn, pauses, workerBegan, workerEnded } from './tell.ts'
 import { givesUpLabel, goesOnLabel, goOnQuestion, overview, rulesFor } from './words.ts'
 
@@ -50,7 +51,7 @@ export interface MissionNeeds {
   store: Store
   clock: Clock
   runner: Pick<Runner, 'start'>
-  catalog: Pick<FullCatalog, 'forNewThreads'>
+  catalog: Pick<FullCatalog, 'forNewThreads' | 'askedBy'>
   settings: Pick<Settings, 'value'>
   log(line: string): void
 }
@@ -171,7 +172,7 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
     const specialist = specialistFor(sql, task.agent_profile)
     const own = task.thread ? loadThread(sql, task.thread) : null
     const thread = withPosture(sql, {
-      ...(own ?? conversationFor(mission, task, { leader, specialist }, at)),
+      ...(own ?? conversationFor(sql, mission, task, { leader, specialist }, at)),
       helps: {
         ...{ thread: mission.thread!, agent_id: id, name: task.name, writable_paths: boundsOf(task) },
         most:
@@ -193,29 +194,22 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
     task.status = 'leased'
     const event = workerBegan(mission, task, attempt)
     const error =
-      workspace === false ? `The folder ${mission.folder} is not there.` : specialist === undefined && without
+      (workspace === false && `The folder ${mission.folder} is not there.`) ||
+      (specialist === undefined && without) ||
+      refusalFor(sql, catalog, thread)
     if (!error) return { event, go }
     endTurn(sql, thread.id, turn.id, { status: 'failed', error, at })
     return { event, go: () => {} }
   }
 
   function conversationFor(
+    sql: Sql,
     mission: Mission,
     task: Task,
     { leader, specialist }: { leader: ThreadSummary | null; specialist: Specialist | null | undefined },
     at: string,
   ) {
-    const { model, model_provider, model_provider_id, reasoning_effort } = leader?.executor ? {} : (leader ?? {})
-    const { manner } = task
-    const own = [
-      { model: task.model, provider: task.provider },
-      { model: manner?.model, provider: manner?.provider },
-      { model: specialist?.model, provider: specialist?.model_provider_id },
-    ].find((one) => one.model)
-    const thinks = {
-      ...(own?.provider ? { model_provider_id: own.provider } : { model_provider, model_provider_id }),
-      ...{ model: own?.model ?? model, reasoning_effort: manner?.reasoning_effort ?? reasoning_effort },
-    }
+    const thinks = thinkingFor(sql, catalog, { task, leader, specialist })
     return newThread(
       {
         ...Object.fromEntries(Object.entries(thinks).filter(([, value]) => value)),

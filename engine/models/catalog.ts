@@ -260,6 +260,13 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
       const model = chosen.model ?? connection(chosen.provider)?.recommended
       return model ? { model, model_provider: chosen.provider } : null
     },
+    /** On what a conversation runs that is set like this; null where no provider is asked. */
+    askedBy(thread: { [name in 'model' | 'model_provider' | 'model_provider_id']?: string | null | undefined }) {
+      const { model = null, model_provider = null, model_provider_id = null } = thread
+      const chosen = chosenFor({ model, provider: model_provider, routeId: model_provider_id })
+      const provider = chosen && connection(chosen.provider)
+      return provider ? { provider, model: chosen.model ?? provider.recommended } : null
+    },
     connections: () => connect(entries()),
     connection,
     lookAround,
