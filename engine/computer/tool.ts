@@ -1,6 +1,7 @@
 /** The model's tool for screens: its eyes and hands in programs that have windows. */
 import { type Clock, pause } from '#core/clock.ts'
 import { z } from '#core/schema.ts'
+import { whileOn } from '#engine/agent/whileOn.ts'
 import { deed, done, type Outcome } from '#engine/tools/deeds/deed.ts'
 import { defineTool, tell } from '#engine/tools/model/define.ts'
 import type { MoreTools, ToolCall, ToolResult } from '#engine/tools/tool.ts'
@@ -41,9 +42,6 @@ open begins a program: text is a command line such as “gedit notes.txt”, wit
 
 const buttons = { left: 1, middle: 2, right: 3, double: 1 }
 
-/** What the model has left out or mistaken. */
-class Mistake extends Error {}
-
 /** How long to wait for a first change, for calm after one, and in all. */
 interface Patience {
   first: number
@@ -72,7 +70,7 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
     for (let wait = first; !isOver && clock.elapsed() < until; wait = calm) {
       const news = changed.then(() => true)
       const time = pause(clock, Math.min(wait, until - clock.elapsed())).then(() => false)
-      if (!(await unlessStopped(signal, Promise.race([news, time, over.then(() => false)])))) return
+      if (!(await whileOn(signal, Promise.race([news, time, over.then(() => false)])))) return
       ;({ changed } = await screen.follow())
     }
   }
@@ -225,24 +223,15 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
   }
 }
 
-function unlessStopped<Value>(signal: AbortSignal, work: Promise<Value>): Promise<Value> {
-  return new Promise((done, failed) => {
-    const stop = () => failed(signal.reason)
-    if (signal.aborted) return stop()
-    signal.addEventListener('abort', stop, { once: true })
-    work.then(done, failed).finally(() => signal.removeEventListener('abort', stop))
-  })
-}
-
 function needed<Value>(value: Value | null | undefined, name: string): Value {
-  if (value === undefined || value === null || value === '') throw new Mistake(`This needs ${name}.`)
+  if (value === undefined || value === null || value === '') throw new Error(`This needs ${name}.`)
   return value
 }
 
 function placeOf(screen: Screen, x?: number, y?: number): [x: number, y: number] | null {
   if (x === undefined || y === undefined) return null
   if (x < screen.width && y < screen.height) return [x, y]
-  throw new Mistake(`The screen has only ${screen.width} x ${screen.height} places.`)
+  throw new Error(`The screen has only ${screen.width} x ${screen.height} places.`)
 }
 
 function linesOf(lines: readonly string[]): string {

@@ -1,8 +1,7 @@
-import type { IncomingHttpHeaders } from 'node:http'
 import { isAbsolute } from 'node:path'
 import { longestSoul, osselLines, type VuzezProfile } from '#core/engine/ossels.ts'
 import { answers } from '#engine/http/answers.ts'
-import { type Answer, ok, problem, type Route, text } from '#engine/http/route.ts'
+import { type Answer, isRevision, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
@@ -14,8 +13,6 @@ import { Changes, listSpecialists, loadSpecialist, Newcomer, removeSpecialist, t
 const missing = () => problem(404, 'saved_vuzez_not_found', 'There is no such Vuzez any more.')
 const closed = () => problem(403, 'not_writable', 'This file is no text that can be changed here.')
 const changed = () => problem(412, 'revision_changed', 'It was changed elsewhere meanwhile.')
-const isRevision = ({ 'if-match': given }: IncomingHttpHeaders, revision: string | undefined) =>
-  given?.replace(/^"(.*)"$/, '$1') === revision
 
 /** Whoever got no answer says it again, and has to hear that it was done. */
 const isDone = (wanted: object, now: object) => {

@@ -62,3 +62,7 @@ export const fields = (body: unknown): Record<string, unknown> =>
 
 /** A text member, or undefined. */
 export const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+
+/** Whoever changes something says which revision of it they have seen. */
+export const isRevision = ({ 'if-match': given }: IncomingHttpHeaders, revision: string | undefined): boolean =>
+  given?.replace(/^"(.*)"$/, '$1') === revision

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { type AgentProfileDocument, profileLines, type SavedAgentProfileDocument } from '#core/engine/profiles.ts'
 import { answers } from '#engine/http/answers.ts'
-import { ok, problem, type Route, text } from '#engine/http/route.ts'
+import { isRevision, ok, problem, type Route, text } from '#engine/http/route.ts'
 import { refusal } from '#engine/workspace/scope.ts'
 import type { Profile, Profiles } from './profiles.ts'
 
@@ -56,7 +56,7 @@ export function profileRoutes({ list, find, files, check }: Profiles): Route[] {
       }
       // Whoever got no answer says it again.
       if (profile.document === given) return told()
-      if (headers['if-match']?.replace(/^"(.*)"$/, '$1') !== revision) return changed()
+      if (!isRevision(headers, revision)) return changed()
       const wrong = await check(given).then(
         (read) => (read.id && read.id !== id ? `Its id has to stay “${id}”.` : null),
         (error: Error) => `It can’t be saved: ${error.message}`,

@@ -1,5 +1,6 @@
 /** The page's end of the wire: texts to the host through a function that only it has, texts back through `receive`. */
 import { type HostPort, mostSaid } from '#core/bridge/port.ts'
+import { joined } from '#core/web.ts'
 
 type Hear = (...values: unknown[]) => void
 
@@ -71,18 +72,8 @@ export function createWire(post: (text: string) => void) {
 
   async function unpackBytes(path: string): Promise<Uint8Array> {
     const pieces: Uint8Array[] = []
-    let size = 0
-    await unpack(path, (piece) => {
-      pieces.push(piece)
-      size += piece.length
-    })
-    const all = new Uint8Array(size)
-    let at = 0
-    for (const piece of pieces) {
-      all.set(piece, at)
-      at += piece.length
-    }
-    return all
+    await unpack(path, (piece) => void pieces.push(piece))
+    return joined(pieces)
   }
 
   // What is large comes beside the wire. Whatever follows waits for it, so that the host is heard in order.

@@ -7,6 +7,7 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { type Clock, pause } from '#core/clock.ts'
 import type { Turn } from '#engine/agent/provider.ts'
+import { whileOn } from '#engine/agent/whileOn.ts'
 import { fields, text } from '#engine/http/route.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
 import type { ExecutorRecord, ItemRecord, Posture } from '#engine/records.ts'
@@ -236,7 +237,7 @@ export function createPrograms({ workspaces, file, clock, before: aboutWords, ab
       connection.ask((agent) => agent.notify('session/cancel', { sessionId: session.id })).catch(() => {})
     }
     try {
-      await whileOn(turn, Promise.all([setUp(running, turn, executor), turn.follow()]))
+      await whileOn(turn.signal, Promise.all([setUp(running, turn, executor), turn.follow()]))
       const called = (await aboutWords?.(turn, [turn.prompt])) ?? []
       const first = [before, ...called].filter(Boolean).join('\n\n')
       const prompt = promptFor(turn, first, connection.about.agentCapabilities?.promptCapabilities?.image === true)
@@ -356,16 +357,6 @@ function usualMode(modes: SessionModeState | null): string | null {
   if (!ids.includes(planMode)) return null
   // A session that it goes on with may have ended in a plan.
   return (modes!.currentModeId === planMode ? ids.find((id) => id !== planMode) : modes!.currentModeId) ?? null
-}
-
-/** Rejects as soon as the turn is over. */
-function whileOn<T>({ signal }: Pick<Turn, 'signal'>, work: Promise<T>): Promise<T> {
-  signal.throwIfAborted()
-  return new Promise((done, failed) => {
-    const stop = () => failed(signal.reason)
-    signal.addEventListener('abort', stop, { once: true })
-    work.then(done, failed).finally(() => signal.removeEventListener('abort', stop))
-  })
 }
 
 const unfinished = {

@@ -55,3 +55,13 @@ export function fromBase64Url(encoded: string) {
   const binary = decodeBase64(encoded)
   return decodeUtf8(Uint8Array.from(binary, (character) => character.charCodeAt(0)))
 }
+
+export function joined(parts: readonly Uint8Array[], size = parts.reduce((sum, { length }) => sum + length, 0)) {
+  const all = new Uint8Array(size)
+  let at = 0
+  for (const part of parts) {
+    all.set(part, at)
+    at += part.length
+  }
+  return all
+}

@@ -1,5 +1,6 @@
 /** Where a display listens, and the cookie by which it knows the person's programs. */
-import { bytes, joined, latin1 } from './packets.ts'
+import { joined } from '#core/web.ts'
+import { bytes, latin1 } from './packets.ts'
 
 export type DisplayPlace = { path: string } | { host: string; port: number }
 

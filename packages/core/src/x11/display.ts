@@ -8,8 +8,9 @@
  *   selections.ts  the clipboard
  */
 import { createSignal, type Listen } from '#core/signal.ts'
+import { joined } from '#core/web.ts'
 import { cookieMethod, type DisplayPlace, displayPlace, findCookie } from './cookies.ts'
-import { bytes, createCutter, halves, joined, latin1, type Packet, padded } from './packets.ts'
+import { bytes, createCutter, halves, latin1, type Packet, padded } from './packets.ts'
 
 /** A socket of Node fits. */
 export interface Wire {

@@ -1,19 +1,10 @@
 /** What goes to a display and comes from it, as bytes. Numbers have their low byte first, as on every computer we run on. */
+import { joined } from '#core/web.ts'
 
 export const bytes = (...values: number[]) => Uint8Array.from(values)
 export const halves = (...values: number[]) => new Uint8Array(Uint16Array.from(values).buffer)
 export const words = (...values: number[]) => new Uint8Array(Uint32Array.from(values).buffer)
 export const latin1 = (text: string) => Uint8Array.from(text, (character) => character.charCodeAt(0))
-
-export function joined(parts: readonly Uint8Array[], size = parts.reduce((sum, { length }) => sum + length, 0)) {
-  const all = new Uint8Array(size)
-  let at = 0
-  for (const part of parts) {
-    all.set(part, at)
-    at += part.length
-  }
-  return all
-}
 
 /** All lengths are counted in units of four bytes. */
 export const padded = (length: number) => (length + 3) & ~3

@@ -1,8 +1,8 @@
 /** What programs hand each other: the clipboard, and what is selected. */
-import { decodeUtf8, encodeUtf8 } from '#core/web.ts'
+import { decodeUtf8, encodeUtf8, joined } from '#core/web.ts'
 import type { Off } from '#core/signal.ts'
 import type { Display } from './display.ts'
-import { bytes, halves, joined, type Packet, words } from './packets.ts'
+import { bytes, halves, type Packet, words } from './packets.ts'
 import { events, hearing, listen, readProperty, sendEvent, writeProperty } from './windows.ts'
 
 export type Selection = 'CLIPBOARD' | 'PRIMARY'
