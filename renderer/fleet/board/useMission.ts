@@ -1,16 +1,8 @@
 /** One mission as its board shows it: who is at it, what came of it, and how it goes on. */
-import { useState } from 'react'
 import { usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 const pollMs = 3000
-
-/** How often a text has become another one. */
-function useChangeCount(text: string): number {
-  const [seen, setSeen] = useState({ text, count: 0 })
-  if (seen.text !== text) setSeen({ text, count: seen.count + 1 })
-  return seen.count
-}
 
 interface MissionOptions {
   isActive: boolean
@@ -24,12 +16,11 @@ interface MissionOptions {
 export function useMission(id: string | null, { isActive, standing, seq }: MissionOptions) {
   const asked = id === null ? null : { params: { id } }
   const told = usePolledEngineResource('GET /v1/fleet/runs/{id}/workers', asked, {
-    ...{ seq: useChangeCount(standing) + seq, poll: isActive ? pollMs : null },
+    ...{ seq: `${seq} ${standing}`, poll: isActive ? pollMs : null },
     view: ({ workers }) => workers,
   })
   const workers = told.data
-  const changes = useChangeCount(`${standing} ${workers?.map(({ worker_id, status }) => `${worker_id} ${status}`)}`)
-  const often = { seq: changes + seq }
+  const often = { seq: `${seq} ${standing} ${workers?.map(({ worker_id, status }) => `${worker_id} ${status}`)}` }
   const run = usePolledEngineResource('GET /v1/fleet/runs/{id}', asked, often)
   const receipts = usePolledEngineResource('GET /v1/fleet/runs/{id}/receipts', asked, often)
   const members = usePolledEngineResource('GET /v1/fleet/runs/{id}/membership', asked, often)

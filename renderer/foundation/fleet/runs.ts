@@ -43,7 +43,7 @@ export interface FleetRuns {
 }
 
 /** Reads again with another `seq`. Reads nothing while not `enabled`. */
-export function useFleetRuns(seq = 0, enabled = true): FleetRuns {
+export function useFleetRuns(seq: number | string = 0, enabled = true): FleetRuns {
   const [poll, setPoll] = useState<number | null>(null)
   const { data: runs, status } = usePolledEngineResource('GET /v1/fleet/runs', enabled ? {} : null, {
     ...{ view: readRuns, seq, gap, poll },

@@ -13,13 +13,6 @@ import { useWorkRows } from './useWorkRows.ts'
 const none: readonly never[] = []
 const gap = 1500
 
-/** How often it has been another text. */
-function useChanges(text: string): number {
-  const [known, setKnown] = useState({ text, changes: 0 })
-  if (known.text !== text) setKnown({ text, changes: known.changes + 1 })
-  return known.changes
-}
-
 const readAgents = ({ runs }: { runs: AgentRun[] }) => runs.map(subagentRunOf)
 
 export type Work = ReturnType<typeof useWork>
@@ -28,7 +21,7 @@ export function useWork(refreshes: number) {
   const standing = useApp(({ conversations }) =>
     conversations.map(({ id, row, needId, ended }) => `${id} ${row.state} ${needId} ${ended?.token}`).join(),
   )
-  const seq = useChanges(standing) + refreshes
+  const seq = `${refreshes} ${standing}`
   const [isBusy, setBusy] = useState(false)
   const here = useWorkRows(refreshes)
   const agents = usePolledEngineResource(

@@ -16,14 +16,14 @@ import { useHost } from '#renderer/foundation/state/contexts.ts'
 export interface PollOptions<Body = unknown, Data = Body> {
   /** What is made of an answer. */
   view?(body: Body): Data | null
-  /** The conversation's number: whenever it is another, the resource may be too. */
-  seq?: number
+  /** The conversation's number, or a text of all that counts: whenever it is another, the resource may be too. */
+  seq?: number | string
   /** Milliseconds between readings that nothing else asks for; they rest while nobody sees the page. */
   poll?: number | null
   /** The least time from the beginning of one reading to that of the next. */
   gap?: number
   /** In place of a plain reading. */
-  send?(api: HostApi, owner: string, request: RequestEnvelope, seq: number): Promise<RequestResult>
+  send?(api: HostApi, owner: string, request: RequestEnvelope, seq: number | string): Promise<RequestResult>
 }
 
 export interface Polled<Data> {
@@ -70,7 +70,7 @@ export function usePolledEngineResource<
 
   useEffect(() => reader?.start(), [reader])
   useEffect(() => reader?.setPoll(poll), [reader, poll])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another one is the reason to read again
   useEffect(() => reader?.ask(), [reader, seq])
   return useSyncExternalStore(reader?.store.subscribe ?? never, () => reader?.store.getState() ?? nothing)
 }
