@@ -24,7 +24,7 @@ const tabs = {
 } as const satisfies Record<FleetBoardTab, TextKey>
 
 export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
-  const { fleetRuns, compact = false, refreshSeq = 0, defaultTab = 'overview', onRefresh } = props
+  const { fleetRuns, compact = false, refreshSeq = 0, agentSeq = 0, defaultTab = 'overview', onRefresh } = props
   useLocale()
   const [tab, setTab] = useState<FleetBoardTab>(defaultTab)
   const [refreshes, setRefreshes] = useState(0)
@@ -34,7 +34,7 @@ export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
   const [happened, setHappened] = useState(0)
   const atWork = (runs.selected?.workers ?? 0) + summarizeWorkerRows(props.rows).workers.length
   const counts: Record<FleetBoardTab, number> = { overview: atWork, mail: written, activity: happened }
-  const shared = { ...props, runs, seq }
+  const shared = { ...props, runs, seq, agentSeq }
 
   function refreshAll() {
     setRefreshes((count) => count + 1)
@@ -42,7 +42,7 @@ export function FleetBoardPanel(props: FleetBoardProps): ReactNode {
   }
   const panels: Record<FleetBoardTab, ReactNode> = {
     overview: <Overview {...shared} onRefreshAll={refreshAll} />,
-    mail: <MailTab {...shared} onCount={setWritten} />,
+    mail: <MailTab {...shared} seq={seq + agentSeq} onCount={setWritten} />,
     activity: <ActivityTab run={runs.selected?.id ?? null} onCount={setHappened} />,
   }
   return (

@@ -24,16 +24,17 @@ const pinNotice = (run: FleetRun) =>
 export interface OverviewProps extends FleetBoardProps {
   runs: BoardRuns
   seq: number
+  agentSeq: number
   onRefreshAll(): void
 }
 
-export function Overview({ runs, seq, onRefreshAll, ...props }: OverviewProps): ReactNode {
+export function Overview({ runs, seq, agentSeq, onRefreshAll, ...props }: OverviewProps): ReactNode {
   const { activeThreadId, rows, agentRuns, onOpenSession, onStartLocalWorker } = props
   const isCompact = use(CompactContext)
   const { selected } = runs
   const standing = selected ? `${selected.status} ${selected.tasksDone} ${selected.workers}` : ''
   const isActive = selected?.status === 'running' || selected?.status === 'queued'
-  const mission = useMission(selected?.id ?? null, { isActive, standing, seq })
+  const mission = useMission(selected?.id ?? null, { isActive, standing, seq, agentSeq })
   const status = mission.run?.lifecycle_status ?? selected?.status ?? 'idle'
   const notice = selected && (runs.notices[selected.id] ?? (mission.run && pinNotice(mission.run)))
 

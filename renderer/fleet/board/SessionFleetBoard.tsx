@@ -10,7 +10,7 @@ import { buildWorkerRows } from '#renderer/foundation/state/workers/rows.ts'
 import { useSessionThread } from '#renderer/shell/frame/rightPanel.tsx'
 import { ScopedFleetBoard } from './ScopedFleetBoard.tsx'
 
-/** Whom the conversation has sent out, and how each stands: all that the board shows of them may be another. */
+/** Whom the conversation has sent out, and how each stands. They are others with every call of a tool. */
 const agentsOf = ({ state }: ConversationHandle) => state.agents
 
 export function SessionFleetBoard(): ReactNode {
@@ -21,7 +21,8 @@ export function SessionFleetBoard(): ReactNode {
   const openResumed = useApp(({ openResumed }) => openResumed)
   const thread = useSessionThread()
   const [refreshes, setRefreshes] = useState(0)
-  const seq = refreshes + useCountOf(useConversationPart(agentsOf))
+  const agentSeq = useCountOf(useConversationPart(agentsOf))
+  const seq = refreshes + agentSeq
   const { rows: index, reload } = useThreadSummaries(api, false)
   const { runs } = useFleetRuns(seq)
   const { data: agentRuns } = usePolledEngineResource(
@@ -41,7 +42,8 @@ export function SessionFleetBoard(): ReactNode {
       fleetRuns={runs ?? []}
       agentRuns={agentRuns ?? []}
       rows={rows}
-      refreshSeq={seq}
+      refreshSeq={refreshes}
+      agentSeq={agentSeq}
       onOpenSession={(id) => openResumed(id, null)}
       onRefresh={() => {
         setRefreshes((count) => count + 1)

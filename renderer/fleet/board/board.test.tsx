@@ -98,3 +98,25 @@ test('what goes wrong stands where it was pressed, and on no other mission', asy
   await expect.element(button('Start mission')).toBeVisible()
   expect(document.body.textContent).not.toContain('Too late.')
 })
+
+test('what its agents do has only the workers read again', async () => {
+  const engine = createFleetWorld()
+  const { world } = engine
+  const says = (label: string) => [worker('one', 'busy', { latest_event: { label } })]
+  engine.runs = [run('a', 'paused')]
+  engine.workers = { a: says('Begins') }
+  world.thread('lead', { title: 'Lead', workspace: '/work/lead' })
+  showBoard(engine, 'lead')
+  await isThere('one')
+  await world.settle()
+  await button('Open session').click()
+  await expect.poll(() => world.settle().then(() => world.line('lead'))).toBeTruthy()
+
+  for (const label of ['Reads', 'Thinks', 'Writes', 'Tests']) {
+    engine.workers = { a: says(label) }
+    world.tell('lead', 'agent.progress', { agent_id: 'one', worker_status: 'running' })
+    await expect.poll(() => textOf('one')).toContain(label)
+  }
+  const readings = (what: string) => world.fake.asked(`GET /v1/fleet/runs/a/${what}`).length
+  expect(readings('workers') - readings('receipts')).toBeGreaterThan(1)
+})

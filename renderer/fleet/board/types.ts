@@ -21,5 +21,7 @@ export interface FleetBoardProps {
   compact?: boolean
   /** Another number reads the board anew. */
   refreshSeq?: number
+  /** Another number reads only what its agents do and write. */
+  agentSeq?: number
   defaultTab?: FleetBoardTab
 }

@@ -10,13 +10,15 @@ interface MissionOptions {
   standing: string
   /** Another number reads it anew. */
   seq: number
+  /** Another number reads only its workers, and the rest when one of them stands otherwise. */
+  agentSeq: number
 }
 
 /** Nobody's, for an `id` of null. */
-export function useMission(id: string | null, { isActive, standing, seq }: MissionOptions) {
+export function useMission(id: string | null, { isActive, standing, seq, agentSeq }: MissionOptions) {
   const asked = id === null ? null : { params: { id } }
   const told = usePolledEngineResource('GET /v1/fleet/runs/{id}/workers', asked, {
-    ...{ seq: `${seq} ${standing}`, poll: isActive ? pollMs : null },
+    ...{ seq: `${seq} ${agentSeq} ${standing}`, poll: isActive ? pollMs : null },
     view: ({ workers }) => workers,
   })
   const workers = told.data

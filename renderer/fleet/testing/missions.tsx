@@ -66,7 +66,7 @@ export function createFleetWorld() {
 
 export type FleetWorld = ReturnType<typeof createFleetWorld>
 
-export function showBoard(engine: FleetWorld, folder = crypto.randomUUID()) {
+export function showBoard(engine: FleetWorld, folder: string = crypto.randomUUID()) {
   engine.world.folder = `/work/${folder}`
   const state = hostState({ workspace: engine.world.folder })
   const board = (
