@@ -1,7 +1,7 @@
 /** Who works on this computer beside the missions, and what agents have reported. */
 import { type ReactNode, useId, useState } from 'react'
 import { PeerMessageFrame } from '#renderer/content/peer/PeerMessageFrame.tsx'
-import type { SubagentRun } from '#renderer/foundation/fleet/work.ts'
+import { type SubagentRun, sessionGroup, stateOfGroup } from '#renderer/foundation/fleet/work.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { summarizeWorkerRows } from '#renderer/foundation/state/workers/boards.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
@@ -11,14 +11,6 @@ import { BoardStatusMark } from './BoardStatusMark.tsx'
 import styles from './board.module.css'
 import { CoordinatorInspectPanel } from './CoordinatorInspectPanel.tsx'
 import { Roster } from './MissionPeople.tsx'
-import type { BoardMark } from './words.ts'
-
-function markOf({ state, needsYou }: WorkerRow): BoardMark {
-  if (state === 'blocked') return 'blocked'
-  if (needsYou) return 'needs-you'
-  if (state === 'ready') return 'ready'
-  return ['running', 'stopping', 'reconnecting'].includes(state) ? 'running' : 'resting'
-}
 
 interface LocalWorkersProps {
   rows: readonly WorkerRow[]
@@ -43,7 +35,7 @@ export function LocalWorkers({ rows, hidden, seq, onOpen }: LocalWorkersProps): 
       <ul data-coordinator-worker-list="">
         {workers.map((row) => (
           <li key={row.id} className={styles.worker} data-coordinator-worker={row.id}>
-            <BoardStatusMark state={markOf(row)} word={row.needs ?? row.word} />
+            <BoardStatusMark state={stateOfGroup[sessionGroup(row)]} word={row.needs ?? row.word} />
             <h4 className="cut" dir="auto">
               {row.title}
             </h4>

@@ -72,6 +72,15 @@ export const approvalSessionFor = (approval: ListedApproval, owners: ReadonlyMap
 export const WORK_BOARD_GROUPS = ['needs_you', 'working', 'ready', 'failed', 'idle'] as const
 export type WorkBoardGroup = (typeof WORK_BOARD_GROUPS)[number]
 
+/** The mark by which one knows it. */
+export const stateOfGroup = {
+  needs_you: 'needs-you',
+  working: 'running',
+  ready: 'ready',
+  failed: 'blocked',
+  idle: 'resting',
+} as const satisfies Record<WorkBoardGroup, string>
+
 /** In one list, what has failed comes before what is ready. */
 const groupRanks: Record<WorkBoardGroup, number> = { needs_you: 0, working: 1, failed: 2, ready: 3, idle: 4 }
 

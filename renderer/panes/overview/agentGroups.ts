@@ -1,16 +1,10 @@
 /** The agents of a conversation, sorted by what the person has to do about them. */
 import { agentsAtWork, withoutFormerTries } from '#renderer/foundation/thread/agentView.ts'
 import type { AgentState, AgentView } from '#renderer/foundation/thread/types.ts'
-import { type AgentBucketGroup, bucketAgentsByInitiative } from '#renderer/transcript/agents/buckets.ts'
+import { type AgentBucketGroup, bucketAgentsByInitiative, stateOfAgent } from '#renderer/transcript/agents/buckets.ts'
 import { agentDetail } from '#renderer/transcript/agents/agentDetail.ts'
 import type { SessionSummary } from '#renderer/transcript/agents/sessions.ts'
 import { answersForFolder } from '#renderer/transcript/agents/useAgentResult.ts'
-
-const rowStates: Record<AgentState, SessionSummary['state']> = {
-  ...{ starting: 'running', running: 'running', stopping: 'running' },
-  ...{ needs_you: 'needs-you', can_continue: 'needs-you', ready: 'ready', blocked: 'blocked' },
-  ...{ stopped: 'resting', unconfirmed: 'resting' },
-}
 
 /** Those that agents have started themselves, below who has. Only roots that have started any. */
 export function linkedAgentTree(agents: readonly AgentView[], now: number): SessionSummary[] {
@@ -28,7 +22,7 @@ export function linkedAgentTree(agents: readonly AgentView[], now: number): Sess
     if (parent && above !== agent) parents.set(agent, parent)
   }
   const summaryOf = (agent: AgentView): SessionSummary => ({
-    ...{ id: agent.key, title: agent.title, state: rowStates[agent.state], cloud: agent.cloud },
+    ...{ id: agent.key, title: agent.title, state: stateOfAgent[agent.state], cloud: agent.cloud },
     agent: { state: agent.state, word: agent.word },
     detail: [agent.fleetRole, agentDetail(agent, now)].filter(Boolean).join(' · ') || null,
     started: agents.filter((one) => parents.get(one) === agent).map(summaryOf),

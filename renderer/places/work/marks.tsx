@@ -1,18 +1,10 @@
 import type { ReactNode } from 'react'
-import type { WorkBoardGroup } from '#renderer/foundation/fleet/work.ts'
+import { stateOfGroup, type WorkBoardGroup } from '#renderer/foundation/fleet/work.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { CircleIcon, MoreIcon } from '#renderer/kit/icons/icons.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import styles from './work.module.css'
-
-const states = {
-  needs_you: 'needs-you',
-  working: 'running',
-  ready: 'ready',
-  failed: 'blocked',
-  idle: 'resting',
-} as const satisfies Record<WorkBoardGroup, string>
 
 const words = {
   needs_you: 'state.needs_you',
@@ -29,7 +21,7 @@ function glyphOf(group: WorkBoardGroup, isHeading: boolean): ReactNode {
   if (group === 'needs_you') return <i className={styles.dot} />
   if (group === 'idle') return isHeading && <CircleIcon size={10} />
   if (group === 'working' && isHeading) return <MoreIcon size={12} />
-  return <StateGlyph state={states[group]} size={12} />
+  return <StateGlyph state={stateOfGroup[group]} size={12} />
 }
 
 interface GroupMarkProps {
@@ -44,7 +36,7 @@ export const GroupMark = ({ group, word, heading = false }: GroupMarkProps): Rea
   <span
     {...(word ? { role: 'img', 'aria-label': word } : { 'aria-hidden': true })}
     className={styles.mark}
-    data-state={states[group]}
+    data-state={stateOfGroup[group]}
   >
     {glyphOf(group, heading)}
   </span>

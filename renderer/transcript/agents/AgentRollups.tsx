@@ -6,20 +6,14 @@ import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { agentsAtWork } from '#renderer/foundation/thread/agentView.ts'
-import type { AgentState, AgentView, ThreadCommands } from '#renderer/foundation/thread/types.ts'
-import { Button } from '#renderer/kit/button/Buttons.tsx'
+import type { AgentView, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import { PullRequestChip } from '#renderer/kit/styled/references/ReferenceChips.tsx'
-import { StatusLine, type StatusLineProps } from '#renderer/kit/styled/status/StatusLine.tsx'
+import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { groupAgentsByInitiative, type InitiativeGroup } from '#renderer/transcript/cardRecords/initiatives.ts'
 import { AgentDetailSheet } from './AgentDetailSheet.tsx'
 import styles from './agents.module.css'
-import { pullRequestBadge } from './buckets.ts'
-
-const pillStates: Record<AgentState, StatusLineProps['state']> = {
-  ...{ starting: 'running', running: 'running', stopping: 'running' },
-  ...{ needs_you: 'needs-you', can_continue: 'needs-you', ready: 'ready', blocked: 'blocked' },
-  ...{ stopped: 'resting', unconfirmed: 'resting' },
-}
+import { pullRequestBadge, stateOfAgent } from './buckets.ts'
+import { RestButton, useToggled } from './rest.tsx'
 
 const none: readonly AgentView[] = []
 
@@ -28,17 +22,11 @@ export function AgentRollups(): ReactNode {
   const agents = useConversationPart(({ view }) => view.agents) ?? none
   const commands = useConversationPart(({ commands }) => commands)
   const isOverviewBeside = useOverviewBeside()
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const [expanded, toggle] = useToggled()
   const groups = groupAgentsByInitiative(agentsAtWork(agents), { expandedGroups: expanded })
   const started = groups.reduce((sum, group) => sum + group.agents.length, 0)
   const isAtWork = groups.some(({ counts }) => counts.running + counts.needsYou > 0)
   if (!commands || started < 2 || !isAtWork || isOverviewBeside) return null
-
-  function toggle(initiative: string) {
-    const next = new Set(expanded)
-    if (!next.delete(initiative)) next.add(initiative)
-    setExpanded(next)
-  }
   return (
     <section aria-label={translate('overview.agents')} className={styles.rollups} data-vuzez-rollups="">
       {groups.map((group) => (
@@ -62,7 +50,7 @@ interface RollupProps {
 }
 
 function Rollup({ group, commands, onToggle }: RollupProps) {
-  const { initiative, agents, visible, hiddenCount, canCollapse, counts } = group
+  const { initiative, agents, visible, counts } = group
   const [openKey, setOpenKey] = useState<string | null>(null)
   const summary = { total: formatNumber(agents.length), running: formatNumber(counts.running) }
   return (
@@ -86,7 +74,7 @@ function Rollup({ group, commands, onToggle }: RollupProps) {
               onOpenChange={(open) => setOpenKey(open ? agent.key : null)}
               trigger={
                 <button type="button" className={styles.pill} data-rollup-agent={agent.key}>
-                  <StatusLine state={pillStates[agent.state]} word={agent.word} markOnly size={12} />
+                  <StatusLine state={stateOfAgent[agent.state]} word={agent.word} markOnly size={12} />
                   <span dir="auto" className="cut">
                     {agent.title}
                   </span>
@@ -97,13 +85,7 @@ function Rollup({ group, commands, onToggle }: RollupProps) {
             <RollupPullRequestChip pr={agent.pr} />
           </span>
         ))}
-        {(hiddenCount > 0 || canCollapse) && (
-          <Button variant="ghost" data-size="compact" onClick={onToggle}>
-            {hiddenCount > 0
-              ? translate('vuzez.rollup.load_more', { n: formatNumber(hiddenCount) })
-              : translate('vuzez.rollup.show_less')}
-          </Button>
-        )}
+        <RestButton {...{ group, onToggle }} />
       </div>
     </section>
   )

@@ -15,6 +15,19 @@ interface Member {
   pr: Pull | null
 }
 
+/** The mark by which one knows how an agent is doing. */
+export const stateOfAgent = {
+  starting: 'running',
+  running: 'running',
+  stopping: 'running',
+  needs_you: 'needs-you',
+  can_continue: 'needs-you',
+  ready: 'ready',
+  blocked: 'blocked',
+  stopped: 'resting',
+  unconfirmed: 'resting',
+} as const satisfies Record<AgentState, string>
+
 function bucketOf({ state, pr }: Member): BucketKey {
   if (state === 'needs_you' || state === 'can_continue' || state === 'blocked') return 'needs_you'
   if (state === 'running' || state === 'stopping') return 'running'

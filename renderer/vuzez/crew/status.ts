@@ -1,24 +1,11 @@
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
-import type { AgentState, VuzezMark } from '#renderer/foundation/thread/types.ts'
+import type { VuzezMark } from '#renderer/foundation/thread/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 const states = { live: 'running', lantern: 'needs-you', danger: 'blocked', ready: 'ready' } as const
 export type CrewState = (typeof states)[VuzezMark] | 'resting'
 
 export const stateOfMark = (mark: VuzezMark | null): CrewState => (mark ? states[mark] : 'resting')
-
-/** How an agent is doing, as the same marks tell it. */
-export const stateOfAgent: Readonly<Record<AgentState, CrewState>> = {
-  starting: 'running',
-  running: 'running',
-  stopping: 'running',
-  needs_you: 'needs-you',
-  can_continue: 'needs-you',
-  ready: 'ready',
-  blocked: 'blocked',
-  stopped: 'resting',
-  unconfirmed: 'resting',
-}
 
 export const isLive = (state: CrewState): boolean => state !== 'ready' && state !== 'resting'
 

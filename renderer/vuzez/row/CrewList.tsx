@@ -1,11 +1,10 @@
 /** Everybody: specialists first, then who is at work, by what they work on. */
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { externalAgentModelName } from '#renderer/foundation/engine/agentOptions.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { isCustomizePageAvailable } from '#renderer/foundation/page/host.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
-import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronDownIcon, ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
@@ -18,8 +17,9 @@ import {
   type AgentBucketGroup,
   bucketAgentsByInitiative,
   pullRequestBadge,
+  stateOfAgent,
 } from '#renderer/transcript/agents/buckets.ts'
-import { stateOfAgent } from '#renderer/vuzez/crew/status.ts'
+import { restWord, useToggled } from '#renderer/transcript/agents/rest.tsx'
 import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
 import styles from './crew.module.css'
 import type { AgentAtWork, SpecialistAtWork } from './useCrewAtWork.ts'
@@ -34,16 +34,10 @@ interface CrewListProps {
   onAgent(agent: AgentAtWork): void
 }
 
-const flip = (all: ReadonlySet<string>, one: string): ReadonlySet<string> => {
-  const next = new Set(all)
-  if (!next.delete(one)) next.add(one)
-  return next
-}
-
 export function CrewList(props: CrewListProps): ReactNode {
   const { specialists, agents, onNavigate, onLeave, onSpecialist, onAgent } = props
-  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set())
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const [folded, fold] = useToggled()
+  const [expanded, expand] = useToggled()
   const groups = bucketAgentsByInitiative(agents, { expandedGroups: expanded })
 
   function manage() {
@@ -78,8 +72,8 @@ export function CrewList(props: CrewListProps): ReactNode {
               key={group.initiative}
               group={group}
               isFolded={folded.has(group.initiative)}
-              onFold={() => setFolded(flip(folded, group.initiative))}
-              onExpand={() => setExpanded(flip(expanded, group.initiative))}
+              onFold={() => fold(group.initiative)}
+              onExpand={() => expand(group.initiative)}
               onAgent={onAgent}
             />
           ))}
@@ -164,11 +158,7 @@ function Initiative({ group, isFolded, onFold, onExpand, onAgent }: InitiativePr
           data-ring="inside"
           {...(hiddenCount > 0 ? { 'data-sidebar-rollup-more': '' } : { 'data-sidebar-rollup-less': '' })}
         >
-          <span className={rows.label}>
-            {hiddenCount > 0
-              ? translate('vuzez.rollup.load_more', { n: formatNumber(hiddenCount) })
-              : translate('vuzez.rollup.show_less')}
-          </span>
+          <span className={rows.label}>{restWord(hiddenCount)}</span>
         </button>
       )}
     </div>

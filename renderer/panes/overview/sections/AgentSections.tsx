@@ -7,13 +7,13 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { AgentView } from '#renderer/foundation/thread/types.ts'
-import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { groupOverviewAgents } from '#renderer/panes/overview/agentGroups.ts'
 import { AgentDetailSheet } from '#renderer/transcript/agents/AgentDetailSheet.tsx'
 import type { AgentBucketGroup } from '#renderer/transcript/agents/buckets.ts'
 import { LinkedSessions } from '#renderer/transcript/agents/LinkedSessions.tsx'
 import { OverviewAgentRow } from '#renderer/transcript/agents/OverviewAgentRow.tsx'
 import { isAgentLive } from '#renderer/transcript/agents/pieces.tsx'
+import { RestButton, useToggled } from '#renderer/transcript/agents/rest.tsx'
 import { AllButton } from './AllButton.tsx'
 import { OverviewSection } from './OverviewSection.tsx'
 import styles from './sections.module.css'
@@ -60,16 +60,10 @@ export function ReadySection(): ReactNode {
 }
 
 export function AgentsSection(): ReactNode {
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const [expanded, toggle] = useToggled()
   const isLive = useConversationPart(({ view }) => view.agents.some(isAgentLive)) === true
   const { linked, rollups, remaining, count } = useOverviewAgents(expanded, useLiveClock(isLive))
   if (count === 0) return null
-
-  function toggle(initiative: string) {
-    const next = new Set(expanded)
-    if (!next.delete(initiative)) next.add(initiative)
-    setExpanded(next)
-  }
   return (
     <OverviewSection id="agents" title={translate('overview.agents')} count={count} startsOpen>
       <LinkedAgents sessions={linked} />
@@ -101,7 +95,8 @@ interface RollupProps {
   onToggle(): void
 }
 
-function Rollup({ group: { initiative, total, buckets, hiddenCount, canCollapse }, onToggle }: RollupProps) {
+function Rollup({ group, onToggle }: RollupProps) {
+  const { initiative, total, buckets } = group
   return (
     <section aria-label={initiative}>
       <h3 className={styles.group}>
@@ -119,13 +114,7 @@ function Rollup({ group: { initiative, total, buckets, hiddenCount, canCollapse 
           <AgentRows agents={items} />
         </div>
       ))}
-      {(hiddenCount > 0 || canCollapse) && (
-        <Button variant="ghost" data-size="compact" className={styles.more} onClick={onToggle}>
-          {hiddenCount > 0
-            ? translate('vuzez.rollup.load_more', { n: formatNumber(hiddenCount) })
-            : translate('vuzez.rollup.show_less')}
-        </Button>
-      )}
+      <RestButton {...{ group, onToggle }} className={styles.more} />
     </section>
   )
 }
