@@ -1,8 +1,7 @@
 /** Finds the pull request that a person names by its number or address, and what this computer has of it. */
-import { parseJson } from '#core/pullRequests/lists.ts'
 import { parsePullRequestRef, repoOfPullRequest } from '#core/pullRequests/names.ts'
 import { ghEnvironment } from '#core/pullRequests/queries.ts'
-import { flagOrNone, read, record, words } from '#core/records/open.ts'
+import { flagOrNone, parseJson, read, record, words } from '#core/records/open.ts'
 import type { PullRequestLookup } from '#core/records/pullRequests.ts'
 import { BranchName } from '#core/records/worktrees.ts'
 import { z } from '#core/schema.ts'

@@ -5,7 +5,7 @@
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { record, read, words } from '#core/records/open.ts'
+import { parseJson, record, read, words } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
 
 /** The scope that counts in every conversation. */
@@ -26,7 +26,8 @@ const stores = new Map<string, StoreApi<DecisionsInbox>>()
 function storeOf(scope: string): StoreApi<DecisionsInbox> {
   const known = stores.get(scope)
   if (known) return known
-  const { snoozed, dismissed, addressed } = readKept(scope) ?? { snoozed: [], dismissed: [], addressed: [] }
+  const earlier = read(Kept, parseJson(readPref(`needs_you.v1.${scope}`)))
+  const { snoozed, dismissed, addressed } = earlier ?? { snoozed: [], dismissed: [], addressed: [] }
   const store = createStore<DecisionsInbox>(() => ({
     snoozed: new Set(snoozed),
     dismissed: new Set(dismissed),
@@ -38,14 +39,6 @@ function storeOf(scope: string): StoreApi<DecisionsInbox> {
   })
   stores.set(scope, store)
   return store
-}
-
-function readKept(scope: string) {
-  try {
-    return read(Kept, JSON.parse(readPref(`needs_you.v1.${scope}`) ?? 'null'))
-  } catch {
-    return null
-  }
 }
 
 const withId = (ids: ReadonlySet<string>, id: string) => new Set([...ids, id])

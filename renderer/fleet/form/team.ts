@@ -1,4 +1,5 @@
 /** The team of the last mission in a folder, for the next: who they are, but not what they were to do. */
+import { parseJson, read } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
 import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
@@ -26,14 +27,6 @@ const SavedTeam = late(() =>
 export const teamKey = (workspace: string, person: string | null): PrefKey =>
   `fleet.team.${JSON.stringify([workspace, person])}`
 
-function parseTeam(text: string | null) {
-  try {
-    return SavedTeam.safeParse(JSON.parse(text ?? '')).data ?? null
-  } catch {
-    return null
-  }
-}
-
 /** Null where they make none yet. */
 export function teamText(members: readonly MissionMember[]): string | null {
   const team = SavedTeam.safeParse(members.map(({ name, choice }) => ({ name, choice }))).data
@@ -41,7 +34,8 @@ export function teamText(members: readonly MissionMember[]): string | null {
 }
 
 /** With whom a mission begins. */
-export const firstMembers = (text: string | null): MissionMember[] => (parseTeam(text) ?? [{}]).map(newMember)
+export const firstMembers = (text: string | null): MissionMember[] =>
+  (read(SavedTeam, parseJson(text)) ?? [{}]).map(newMember)
 
 /** Null forgets it. Answers whether it is kept as it was given. */
 export function saveTeam(key: PrefKey, text: string | null): boolean {

@@ -1,7 +1,7 @@
 /** Which models an agent from outside offers, and how hard they can think. Asking takes a while, so it is remembered. */
 import { useSyncExternalStore } from 'react'
 import { AgentChoice, type AgentControl } from '#core/engine/externalAgents.ts'
-import { isRecord, wordsOrNull } from '#core/records/open.ts'
+import { isRecord, parseJson, wordsOrNull } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import { createSignal } from '#core/signal.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
@@ -26,10 +26,7 @@ type Offers = Record<string, AgentChoices | null>
 const Offer = late(() => z.object({ current: wordsOrNull, choices: z.array(AgentChoice).min(1) }).nullable())
 
 function parseOffers(text: string | null): Offers {
-  let stored: unknown
-  try {
-    stored = JSON.parse(text ?? 'null')
-  } catch {}
+  const stored = parseJson(text)
   const offers: Offers = {}
   for (const [key, value] of Object.entries(isRecord(stored) ? stored : {})) {
     const offer = Offer.safeParse(value)

@@ -10,7 +10,7 @@ import { z } from '#core/schema.ts'
 import { changePref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { type CatalogModel, isEffortLevel } from '#renderer/foundation/models/records.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { isRecord, orNull, someWords, words } from '#core/records/open.ts'
+import { isRecord, orNull, parseJson, someWords, words } from '#core/records/open.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { cachedThoughtLevels } from './agentOptions.ts'
 import { externalAgentsEnabled } from './externalAgents.ts'
@@ -156,23 +156,15 @@ const isLevelOffered = (agent: string, model: string | null, level: string | nul
 
 // What is kept -----------------------------------------------------------------------------------------------------------
 
-function parsed(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return null
-  }
-}
-
 const parseEfforts = (text: string | null): Record<string, string | null> => {
-  const all = parsed(text)
+  const all = parseJson(text)
   const isEffort = ([, effort]: [string, unknown]) => typeof effort === 'string' || effort === null
   return Object.fromEntries(Object.entries(isRecord(all) ? all : {}).filter(isEffort)) as Record<string, string | null>
 }
 
 function readEfforts() {
   const text = readPref('efforts')
-  if (text !== null && parsed(text) === null) writePref('efforts', null)
+  if (text !== null && parseJson(text) == null) writePref('efforts', null)
   return parseEfforts(text)
 }
 
@@ -183,7 +175,7 @@ function readDefaultEffort(): string | null {
 
 function readAgent(): ChosenAgent | null {
   const text = readPref('agent-choice')
-  const agent = ChosenAgent.safeParse(parsed(text)).data ?? null
+  const agent = ChosenAgent.safeParse(parseJson(text)).data ?? null
   if (text !== null && !agent) writePref('agent-choice', null)
   return agent
 }

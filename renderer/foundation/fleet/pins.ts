@@ -3,7 +3,7 @@
  * another provider when one of the same name takes its place.
  */
 import type { FleetRun } from '#core/engine/fleet.ts'
-import { read, record, someWords } from '#core/records/open.ts'
+import { parseJson, read, record, someWords } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { readFleetCapabilities } from './capabilities.ts'
@@ -23,14 +23,6 @@ export const WorkerPin = record(() => ({
 export type WorkerPin = z.infer<typeof WorkerPin>
 const WorkerPins = late(() => z.array(WorkerPin).min(1).max(64))
 
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
-
 /** None is fine; null where they don't say what the mission would do. */
 export function readWorkerPins({
   labels,
@@ -39,7 +31,7 @@ export function readWorkerPins({
 }: Pick<FleetRun, 'labels' | 'workflow' | 'task_specs'>): WorkerPin[] | null {
   const label = labels[workerPinsLabel]
   if (label === undefined) return workflow?.id.startsWith(PINNED_WORKFLOW_PREFIX) ? null : []
-  const pins = read(WorkerPins, parse(label))
+  const pins = read(WorkerPins, parseJson(label))
   if (!pins || new Set(pins.map(({ task }) => task)).size < pins.length) return null
   const holds = ({ task, provider, model }: WorkerPin) => {
     const [spec, another] = specs.filter(({ id }) => id === task)

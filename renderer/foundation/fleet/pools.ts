@@ -4,7 +4,7 @@
  */
 import type { EngineModel } from '#core/engine/models.ts'
 import { mostPoolModels, PoolModelId, WorkerModelPool } from '#core/engine/workerPools.ts'
-import { read } from '#core/records/open.ts'
+import { parseJson, read } from '#core/records/open.ts'
 import { createSignal } from '#core/signal.ts'
 import { late, z } from '#core/schema.ts'
 import { ask, type EngineHost, type Told } from '#renderer/foundation/failure/ask.ts'
@@ -177,12 +177,7 @@ export const fleetModelSelectionKey = (
 /** Null where nobody has chosen. What can't be read allows nothing. */
 export function readFleetModelSelection(key: PrefKey): FleetModelSelection | null {
   const text = readPref(key)
-  if (text === null) return null
-  try {
-    return read(FleetModelSelection, JSON.parse(text)) ?? { mode: 'none' }
-  } catch {
-    return { mode: 'none' }
-  }
+  return text === null ? null : (read(FleetModelSelection, parseJson(text)) ?? { mode: 'none' })
 }
 
 /** False when the browser didn't take it. */

@@ -1,5 +1,6 @@
 /** What the person chose about the look of the pages: the theme, and the record of everything else. */
 import { useSyncExternalStore } from 'react'
+import { isRecord, parseJson } from '#core/records/open.ts'
 import { createSignal, type Off } from '#core/signal.ts'
 import { changePref, followPref, PREF_PREFIX, readPref, writePref } from './prefs.ts'
 
@@ -87,7 +88,7 @@ function parseAppearance(text: string | null): AppearancePrefs {
   const custom: AppearancePrefs['custom'] = {}
   for (const mode of ['dark', 'light'] as const) {
     const palette = recordOf(stored['custom'])[mode]
-    if (isObject(palette)) custom[mode] = parsePalette(palette)
+    if (isRecord(palette)) custom[mode] = parsePalette(palette)
   }
   return {
     sessionDensity: oneOf('sessionDensity', SESSION_DENSITIES),
@@ -111,18 +112,7 @@ function parsePalette(stored: Record<string, unknown>): CustomPalette {
   }
 }
 
-function parseJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return null
-  }
-}
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
-const recordOf = (value: unknown) => (isObject(value) ? value : {})
+const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 
 // Theme ----------------------------------------------------------------------------------------------------------------
 

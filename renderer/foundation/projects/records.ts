@@ -1,5 +1,5 @@
 /** How local projects are kept: text of another time, or of another program, is read as far as it makes sense. */
-import { isRecord } from '#core/records/open.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
 import { pathKey } from '#renderer/foundation/page/paths.ts'
 import { pathBaseName } from '#renderer/foundation/state/list/folders.ts'
 
@@ -10,14 +10,6 @@ export interface LocalProject {
   /** The first of its folders. */
   folder: string
   folders: readonly string[]
-}
-
-function parse(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return null
-  }
 }
 
 /** Each once, as it was written first. */
@@ -38,7 +30,7 @@ export const projectOf = (folders: readonly string[], { id, name }: { id?: unkno
 }
 
 export function parseLocalProjects(text: string | null): LocalProject[] {
-  const stored = parse(text)
+  const stored = parseJson(text)
   const projects = new Map<string, LocalProject>()
   for (const entry of Array.isArray(stored) ? stored : []) {
     if (!isRecord(entry)) continue
@@ -52,7 +44,7 @@ export function parseLocalProjects(text: string | null): LocalProject[] {
 
 /** The folders by the project of the platform that they are linked to. */
 export function parseProjectFolders(text: string | null): Record<string, string[]> {
-  const stored = parse(text)
+  const stored = parseJson(text)
   const entries = Object.entries(isRecord(stored) ? stored : {}).map(([id, value]): [string, string[]] => [
     id,
     uniqueFolders(Array.isArray(value) ? value : [value]),

@@ -1,7 +1,7 @@
 /** Which items the person keeps in the navigation. All windows agree on them. */
 import { useSyncExternalStore } from 'react'
 import { followPref, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { parseJson } from '#renderer/foundation/state/list/order.ts'
+import { parseJson } from '#core/records/open.ts'
 
 /** They always stand in this order. */
 export const SIDEBAR_ITEMS = [

@@ -3,14 +3,9 @@ import { useMemo, useState } from 'react'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
 import { changePref, readPref } from '#renderer/foundation/kept/prefs.ts'
 import { normalizeSessionGrouping, type SessionGrouping } from '#renderer/foundation/state/list/groups.ts'
-import {
-  normalizeSessionSort,
-  parseCustomOrder,
-  parseJson,
-  type SessionSort,
-} from '#renderer/foundation/state/list/order.ts'
+import { normalizeSessionSort, parseCustomOrder, type SessionSort } from '#renderer/foundation/state/list/order.ts'
 import { parseSessionsView, type SessionsView } from '#renderer/foundation/state/list/view.ts'
-import { isRecord } from '#core/records/open.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
 
 /** A change is made to what is kept at that moment, so that it never undoes that of another window. */
 function useChoice<Value>(key: PrefKey, parse: (text: string | null) => Value) {

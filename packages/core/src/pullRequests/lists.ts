@@ -1,7 +1,7 @@
 /** Reads the lists of pull requests that the code host answers. One wrong entry takes nothing from the others. */
 import type { PullRequestList, PullRequestPage, PullRequestSummary } from '#core/records/pullRequests.ts'
 import { PullRequestCursor } from '#core/records/pullRequests.ts'
-import { flagOrNull, lenient, orNull, read, record, wordsOrNull } from '#core/records/open.ts'
+import { flagOrNull, lenient, orNull, parseJson, read, record, wordsOrNull } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import { summarizeCheckRollup } from './checks.ts'
 import { isRepoName } from './names.ts'
@@ -150,13 +150,4 @@ export const tellsOfSaml = (text: string) => /\bSAML\b|single sign-on/i.test(tex
 function warningOf(errors: z.output<typeof Errors>): PullRequestList['warning'] {
   if (!errors?.length) return null
   return errors.some(({ message }) => tellsOfSaml(message ?? '')) ? 'saml' : 'partial'
-}
-
-/** Undefined when it is none. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

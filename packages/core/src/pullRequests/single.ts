@@ -1,9 +1,9 @@
 /** Reads what the code host's program says of one pull request, and of the repository it belongs to. */
-import { flagOrNull, read, record, words, wordsOrNull } from '#core/records/open.ts'
+import { flagOrNull, parseJson, read, record, words, wordsOrNull } from '#core/records/open.ts'
 import type { PullRequestChecks } from '#core/records/pullRequests.ts'
 import { z } from '#core/schema.ts'
 import { checkVerdict, summarizeVerdicts } from './checks.ts'
-import { parseJson, secureUrl } from './lists.ts'
+import { secureUrl } from './lists.ts'
 import { type GhRun, messageOf } from './problems.ts'
 
 const text = words.default('').catch('')

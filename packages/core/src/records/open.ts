@@ -68,5 +68,14 @@ export function read<Schema extends z.ZodType>(schema: Schema, value: unknown): 
   return result.success ? result.data : null
 }
 
+/** What a text says, undefined when it is no JSON. No text says null. */
+export function parseJson(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? 'null')
+  } catch {
+    return undefined
+  }
+}
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,6 +1,6 @@
 /** Choices that each person has for themselves, in one kept text: whoever signs in next finds their own. */
 import { useCallback, useSyncExternalStore } from 'react'
-import { isRecord } from '#core/records/open.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
 import { changePref, followPref, readPref } from '#renderer/foundation/kept/prefs.ts'
 
@@ -51,12 +51,8 @@ export function choiceByPerson<Value>(pref: PrefKey, { read, none }: Kind<Value>
 }
 
 function recordIn(text: string | null): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(text ?? 'null')
-    return isRecord(stored) ? stored : {}
-  } catch {
-    return {}
-  }
+  const stored = parseJson(text)
+  return isRecord(stored) ? stored : {}
 }
 
 /** Each once. */

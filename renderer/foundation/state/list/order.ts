@@ -1,4 +1,5 @@
 /** The order of the conversations in their list. */
+import { parseJson } from '#core/records/open.ts'
 
 export type SessionSort = 'updated' | 'prompt' | 'custom'
 
@@ -66,15 +67,6 @@ export function splitPinnedRows<Row extends { id: string }>(
   const pinned = rows.filter((row) => pinnedIds.has(row.id) || (autoPin && isAutoPinned(row)))
   const isPinned = new Set(pinned)
   return { pinned, rest: rows.filter((row) => !isPinned.has(row)) }
-}
-
-/** What a kept text says, or null when it says nothing. */
-export function parseJson(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return null
-  }
 }
 
 /** The texts of a list, each once. */

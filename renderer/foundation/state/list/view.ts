@@ -1,6 +1,6 @@
 /** What the list of conversations shows, as the person has set it up. */
-import { isRecord } from '#core/records/open.ts'
-import { distinctTexts, parseJson } from './order.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
+import { distinctTexts } from './order.ts'
 
 export const LOCAL_ENVIRONMENT = 'local'
 export const CLOUD_ENVIRONMENT = 'cloud'

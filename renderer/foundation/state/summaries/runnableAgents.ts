@@ -6,7 +6,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { externalAgentsEnabled, listExternalAgents } from '#renderer/foundation/engine/externalAgents.ts'
 import { changePref, readPref } from '#renderer/foundation/kept/prefs.ts'
 import { latest } from '#renderer/foundation/latest.ts'
-import { isRecord } from '#core/records/open.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
 
 export interface RunnableAgent {
   id: string
@@ -69,12 +69,8 @@ export function useRunnableAgents(host: Host, enabled: boolean, version: string 
 }
 
 function parseNames(text: string | null): Record<string, unknown> {
-  try {
-    const names: unknown = JSON.parse(text ?? 'null')
-    return isRecord(names) ? names : {}
-  } catch {
-    return {}
-  }
+  const names = parseJson(text)
+  return isRecord(names) ? names : {}
 }
 
 const rememberNames = (agents: readonly RunnableAgent[]) =>
