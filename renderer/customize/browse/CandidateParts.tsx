@@ -1,9 +1,9 @@
 /** What the list of offers and the page about one of them have in common. */
 import type { ReactNode } from 'react'
 import type { PluginRecord } from '#core/engine/plugins.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import { featureGlyph } from '#renderer/customize/shared/featureGlyph.ts'
 import { PluginMark } from '#renderer/customize/shared/PluginMark.tsx'
-import { readableId } from '#renderer/customize/shared/texts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { GlyphMark } from '#renderer/kit/marks/BrandMark.tsx'

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
+import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { ThingRow } from '#renderer/customize/shared/ThingRow.tsx'
-import { humanizeWords } from '#renderer/customize/shared/texts.ts'
 import styles from './browse.module.css'
 import { CandidateAction, CandidateMark, candidateName, makerLine, type Shelf } from './CandidateParts.tsx'
 import type { MarketplaceCandidate } from './candidates.ts'

@@ -1,7 +1,7 @@
 /** What a plugin of a catalog would add, and where it runs, as far as the catalog says so. */
 import type { PluginCandidate } from '#core/engine/plugins.ts'
+import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import type { Addition } from '#renderer/customize/shared/AdditionsTable.tsx'
-import { humanizeWords } from '#renderer/customize/shared/texts.ts'
 import { uniqueTexts } from './categories.ts'
 
 export function candidateAdditions({ adds }: PluginCandidate): Addition[] {

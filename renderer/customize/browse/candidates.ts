@@ -1,6 +1,6 @@
 /** One list of all that the catalogs offer. Several often have the same plugin: it stands there once, under all its names. */
 import type { Marketplace, PluginCandidate } from '#core/engine/plugins.ts'
-import { readableId } from '#renderer/customize/shared/texts.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import { candidateCategories, candidateKeywords, isSkillCandidate, uniqueTexts } from './categories.ts'
 
 export interface MarketplaceCandidate {

@@ -1,5 +1,6 @@
 /** Which of the offers are shown, and in which order. */
-import { humanizeWords, matchesEveryWord } from '#renderer/customize/shared/texts.ts'
+import { humanizeWords } from '#renderer/foundation/texts/names.ts'
+import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { getLocale } from '#renderer/foundation/texts/texts.ts'
 import type { MarketplaceCandidate } from './candidates.ts'
 import { compareVersions } from '#core/versionOrder.ts'

@@ -1,5 +1,6 @@
 /** Ways of working that a mission's workers can take on, as lists show them. */
 import type { EngineProfile } from '#core/engine/profiles.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 
 export const AGENT_PROFILE_GROUPS = ['project', 'personal', 'plugin', 'other_apps', 'built_in'] as const
 export type AgentProfileGroup = (typeof AGENT_PROFILE_GROUPS)[number]
@@ -34,12 +35,6 @@ export const agentProfileOf = ({ id, display_name: name, description, origin }: 
   description: profileDescriptionLine(description),
   group: agentProfileGroupOf(origin) ?? 'built_in',
 })
-
-/** "agent-planner" reads "Agent planner". */
-export function readableId(id: string): string {
-  const text = id.replace(/[-_.]+/g, ' ').trim()
-  return text ? `${text[0]!.toUpperCase()}${text.slice(1)}` : id
-}
 
 const longestLine = 280
 

@@ -1,4 +1,5 @@
 /** How a conversation is called that has no name worth showing, and which of its entries are not for people. */
+import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { isRecord } from '#core/records/open.ts'
@@ -64,17 +65,11 @@ export function threadDisplayTitle(
   )
 }
 
-/** "release-notes_2" as words: "Release notes 2". */
-export function humanizeName(name: string): string {
-  const words = name.replace(/[_-]+/g, ' ').trim()
-  return words ? words.charAt(0).toUpperCase() + words.slice(1) : name
-}
-
 /** An agent that has nothing but a name made for programs gets a title made of it. */
 export const withAgentTitle = remembered((agent: ThreadAgent): ThreadAgent => {
   const { title, dispatch, name } = agent
   const isNamedOnly = !title && !dispatch?.title && /^[a-z0-9]+(?:[_-][a-z0-9]+)*$/.test(name ?? '')
-  return isNamedOnly ? { ...agent, title: humanizeName(name!) } : agent
+  return isNamedOnly ? { ...agent, title: humanizeWords(name!) } : agent
 })
 
 const withAgentTitles = remembered((agents: ThreadState['agents']): ThreadState['agents'] => {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import type { CatalogSettingsField } from '#renderer/apps/features/settingsFields.ts'
-import { readableId } from '#renderer/customize/shared/texts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Switch } from '#renderer/kit/choice/Switch.tsx'

@@ -1,8 +1,9 @@
 import type { PluginCatalogEntry } from '#core/engine/plugins.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import type { PluginCatalog } from '#renderer/apps/features/entries.ts'
 import { catalogUnavailableReason } from '#renderer/apps/features/entries.ts'
 import { catalogSettingsFields } from '#renderer/apps/features/settingsFields.ts'
-import { matchesEveryWord, readableId } from '#renderer/customize/shared/texts.ts'
+import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 
 const MOST_SHOWN = 3
 

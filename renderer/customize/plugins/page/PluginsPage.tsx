@@ -15,7 +15,6 @@ import type { IndexFilter } from '#renderer/customize/plugins/index/items.ts'
 import { usePluginIndex } from '#renderer/customize/plugins/index/usePluginIndex.ts'
 import { PluginReviewDialog } from '#renderer/customize/plugins/review/PluginReviewDialog.tsx'
 import { RemovalDialog } from '#renderer/customize/shared/RemovalDialog.tsx'
-import { readableId } from '#renderer/customize/shared/texts.ts'
 import { writeWithAgent } from '#renderer/customize/shared/writeWithAgent.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import {
@@ -25,6 +24,7 @@ import {
   setPluginBrowseQuery,
   usePluginSelection,
 } from '#renderer/foundation/state/shared/customize.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'

@@ -1,7 +1,7 @@
 import type { PluginFlowResult } from '#renderer/apps/plugins/flows.ts'
 import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
-import { readableId } from '#renderer/customize/shared/texts.ts'
 import type { Toasts } from '#renderer/foundation/notices/toasts.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { reportNotice } from '#renderer/shell/stores/notices.ts'
