@@ -1,5 +1,5 @@
 /** The conversations that want attention most. Who waits for a yes or no gets it here, if all that it is about can be read. */
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import type { FloatingApi } from '#core/bridge/hostApi.ts'
 import type { FloatingSnapshot } from '#core/records/floating.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -12,6 +12,9 @@ import styles from './floating.module.css'
 
 type Row = FloatingSnapshot['rows'][number]
 type Decide = (row: Row, decision: 'allow' | 'deny') => void
+
+/** So high it stands in the window together with its name and the buttons. */
+const HIGHEST_SUBJECT = 300
 
 const glyphs = { live: 'running', ready: 'ready', lantern: 'needs-you', danger: 'blocked' }
 
@@ -79,7 +82,7 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
               <VuzezCaption caption={row.word} mark={row.mark} className={styles.state} />
             </button>
             {row.approvalId && row.subject && (
-              <Verdict key={row.approvalId} row={row} isLocked={deciding === row.approvalId} decide={decide} />
+              <Verdict key={`${row.approvalId} ${row.subject}`} row={row} isLocked={deciding === row.approvalId} decide={decide} />
             )}
           </li>
         ))}
@@ -95,13 +98,18 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
 
 function Verdict({ row, isLocked, decide }: { row: Row; isLocked: boolean; decide: Decide }) {
   const isArmed = useArmed(BAND_ARMING_MS)
+  const subject = useRef<HTMLElement>(null)
+  const [isInSight, setInSight] = useState(true)
+  useLayoutEffect(() => setInSight(subject.current!.offsetHeight <= HIGHEST_SUBJECT), [])
   const answer = (decision: 'allow' | 'deny') => () => {
     if (isArmed) decide(row, decision)
   }
   const about = `${row.title}: ${row.subject}`
+  // Who had to scroll for the buttons would see only its end.
+  if (!isInSight) return null
   return (
     <>
-      <code className={styles.subject} dir="ltr">
+      <code ref={subject} className={styles.subject} dir="ltr">
         {row.subject}
       </code>
       <span className={styles.verdict}>

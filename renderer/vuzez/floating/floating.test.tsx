@@ -127,8 +127,10 @@ const row = { title: 'Uploads', state: 'needs_you', mark: 'lantern' as const, wo
 
 test('only who can read all of it can allow it, by keyboard too, and not in its first moments', async () => {
   const long = { ...row, id: 'long', title: 'Long', approvalId: 'b' }
-  const { commands, answer } = await open({ rows: [{ ...row, id: 'a', approvalId: 'x', subject: 'npm test' }, long] })
-  const activity = button('Activity (2)')
+  const high = { ...row, id: 'high', title: 'High', approvalId: 'c', subject: `${'ls\n'.repeat(60)}rm -r /` }
+  const short = { ...row, id: 'a', approvalId: 'x', subject: 'npm test' }
+  const { commands, answer } = await open({ rows: [short, long, high] })
+  const activity = button('Activity (3)')
   ;(activity.element() as HTMLElement).focus()
   await userEvent.keyboard('{ArrowDown}')
   await expect.element(button(/^Uploads/)).toHaveFocus()
