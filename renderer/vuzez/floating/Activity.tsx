@@ -5,6 +5,7 @@ import type { FloatingSnapshot } from '#core/records/floating.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { useArmed } from '#renderer/kit/button/useArmed.ts'
+import { arrowKeyStep, stepIndex } from '#renderer/kit/collection/navigation.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { BAND_ARMING_MS } from '#renderer/transcript/approvals/useApprovalDecision.ts'
 import { VuzezCaption } from '#renderer/vuzez/row/VuzezCaption.tsx'
@@ -17,13 +18,6 @@ type Decide = (row: Row, decision: 'allow' | 'deny') => void
 const HIGHEST_SUBJECT = 300
 
 const glyphs = { live: 'running', ready: 'ready', lantern: 'needs-you', danger: 'blocked' }
-
-const steps: Record<string, (at: number, count: number) => number> = {
-  ArrowDown: (at, count) => Math.min(at + 1, count - 1),
-  ArrowUp: (at) => Math.max(at - 1, 0),
-  Home: () => 0,
-  End: (_, count) => count - 1,
-}
 
 export function Activity({ host, rows }: { host: FloatingApi | null; rows: readonly Row[] }): ReactNode {
   const list = useRef<HTMLUListElement>(null)
@@ -42,12 +36,12 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
   }
 
   function move(event: KeyboardEvent) {
-    const step = steps[event.key]
+    const step = arrowKeyStep(event.key, 'vertical')
     const all = [...list.current!.querySelectorAll<HTMLElement>('[data-floating-row]')]
     const at = all.indexOf(event.target as HTMLElement)
-    if (!step || at < 0) return
+    if (step === undefined || at < 0) return
     event.preventDefault()
-    all[step(at, all.length)]!.focus()
+    all[stepIndex(at, step, all.length, false)]!.focus()
   }
 
   if (rows.length === 0) {
@@ -82,7 +76,12 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
               <VuzezCaption caption={row.word} mark={row.mark} className={styles.state} />
             </button>
             {row.approvalId && row.subject && (
-              <Verdict key={`${row.approvalId} ${row.subject}`} row={row} isLocked={deciding === row.approvalId} decide={decide} />
+              <Verdict
+                key={`${row.approvalId} ${row.subject}`}
+                row={row}
+                isLocked={deciding === row.approvalId}
+                decide={decide}
+              />
             )}
           </li>
         ))}
