@@ -5,6 +5,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
@@ -34,22 +35,34 @@ import { useFileSearch } from './useFileSearch.ts'
 
 const MOST_CHARACTERS = 8000
 
+/** What holds on while the box is closed. */
+export interface Asking {
+  /** Null: the window's. */
+  chosenFolder: string | null
+  isSending: boolean
+  problem: string | null
+}
+
+export const notAsking: Asking = { chosenFolder: null, isSending: false, problem: null }
+
 interface AskBoxProps {
   host: FloatingApi | null
   snapshot: FloatingSnapshot | null
   name: string
+  asking: Asking
+  onAsking(change: Partial<Asking>): void
   onSent(): void
 }
 
-export function AskBox({ host, snapshot, name, onSent }: AskBoxProps): ReactNode {
+export function AskBox({ host, snapshot, name, asking, onAsking, onSent }: AskBoxProps): ReactNode {
+  const { chosenFolder, isSending, problem } = asking
+  const setProblem = (problem: string | null) => onAsking({ problem })
   const store = composerStore(ASK_SCOPE)
   const draft = useStore(store, written)
   const { text, items } = draft
   const field = useRef<HTMLTextAreaElement>(null)
   const [caret, setCaret] = useState(text.length)
-  const [chosenFolder, chooseFolder] = useState<string | null>(null)
-  const [isSending, setSending] = useState(false)
-  const [problem, setProblem] = useState<string | null>(null)
+  const isHere = useRef(true)
 
   const folder = chosenFolder ?? snapshot?.folder ?? null
   const folders = [...new Set([...(folder ? [folder] : []), ...(snapshot?.folders ?? [])])]
@@ -67,6 +80,11 @@ export function AskBox({ host, snapshot, name, onSent }: AskBoxProps): ReactNode
     current?.focus()
     current?.setSelectionRange(current.value.length, current.value.length)
   }, [])
+  const leave = useEffectEvent(() => {
+    isHere.current = false
+    setProblem(null)
+  })
+  useEffect(() => () => leave(), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another word is another list
   useEffect(() => highlight(0), [token?.query])
 
@@ -95,8 +113,8 @@ export function AskBox({ host, snapshot, name, onSent }: AskBoxProps): ReactNode
       if (items.length > 0) setProblem(translate('composer.images_need_text'))
       return
     }
-    setSending(true)
-    setProblem(null)
+    onAsking({ isSending: true, problem: null })
+    const letGo = holdDraft(ASK_SCOPE)
     // The key goes with the words: sent again, they still arrive once.
     const prepared = await prepareDraft(ASK_SCOPE, draft)
     const images = imagePayloads(items)
@@ -111,10 +129,12 @@ export function AskBox({ host, snapshot, name, onSent }: AskBoxProps): ReactNode
           })
           .catch(() => ({ ok: false, message: undefined }))
       : { ok: false, message: translate('composer.save_failed') }
-    setSending(false)
-    if (!reply.ok) return setProblem(reply.message?.trim() || translate('outcome.not_sent'))
-    if (prepared) clearIfSame(store, prepared)
-    onSent()
+    const problem = reply.ok ? null : reply.message?.trim() || translate('outcome.not_sent')
+    onAsking({ isSending: false, problem })
+    if (prepared && problem === null) clearIfSame(store, prepared)
+    letGo()
+    // Whoever has closed the box meanwhile may be at their next question.
+    if (problem === null && isHere.current) onSent()
   }
 
   function hearKey(event: KeyboardEvent<HTMLTextAreaElement>) {
@@ -156,7 +176,7 @@ export function AskBox({ host, snapshot, name, onSent }: AskBoxProps): ReactNode
             data-floating-folder={folder ?? ''}
             value={folder ?? ''}
             disabled={isSending}
-            onChange={({ target }) => chooseFolder(target.value)}
+            onChange={({ target }) => onAsking({ chosenFolder: target.value })}
           >
             {folder === null && <option value="" />}
             {folders.map((path) => (

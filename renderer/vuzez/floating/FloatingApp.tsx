@@ -14,7 +14,7 @@ import { ChatIcon, ChevronDownIcon, EyeOffIcon, VoiceIcon } from '#renderer/kit/
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { VuzezCaption } from '#renderer/vuzez/row/VuzezCaption.tsx'
 import { Activity } from './Activity.tsx'
-import { AskBox } from './AskBox.tsx'
+import { AskBox, notAsking } from './AskBox.tsx'
 import styles from './floating.module.css'
 import { useCarrying } from './useCarrying.ts'
 import { useHeldCaption } from './useHeldCaption.ts'
@@ -30,6 +30,7 @@ export function FloatingApp(): ReactNode {
   const [host] = useState(floatingHost)
   const [snapshot, setSnapshot] = useState<FloatingSnapshot | null>(null)
   const [mode, setMode] = useState<Mode>('vuzez')
+  const [asking, setAsking] = useState(notAsking)
   /** Nobody sees the page: nothing in it moves. */
   const [isAway, setAway] = useState(false)
   const card = useRef<HTMLElement>(null)
@@ -42,6 +43,8 @@ export function FloatingApp(): ReactNode {
       host.onMode((told) => {
         setAway(told === 'away')
         if (told !== 'back') setMode(told === 'ask' ? 'ask' : 'vuzez')
+        // It may be open already, with the focus elsewhere.
+        if (told === 'ask') requestAnimationFrame(() => card.current?.querySelector('textarea')?.focus())
       }),
     ]
     host.ready()
@@ -163,7 +166,20 @@ export function FloatingApp(): ReactNode {
           data-floating-tray=""
         />
       </div>
-      {mode === 'ask' && <AskBox {...{ host, snapshot, name }} onSent={collapse} />}
+      {mode === 'ask' && (
+        <AskBox
+          {...{ host, snapshot, name, asking }}
+          onAsking={(change) => setAsking((now) => ({ ...now, ...change }))}
+          onSent={collapse}
+        />
+      )}
+      {mode === 'vuzez' && asking.problem && (
+        <div className={styles.below}>
+          <p className={styles.told} role="status" data-tone="danger" data-floating-error="">
+            {asking.problem}
+          </p>
+        </div>
+      )}
       {mode === 'tray' && <Activity {...{ host, rows }} />}
       <span className="unseen" aria-live="polite">
         {mark === 'lantern' ? caption : ''}

@@ -94,6 +94,41 @@ test('a question that isn’t taken stays, and goes out again under the same key
   expect([composerStore(ASK_SCOPE).getState().text, told.collapsed]).toEqual(['', 1])
 })
 
+test('a question that is closed on its way lets the next one be written, and its failure is told', async () => {
+  const { ask, commands, answer, told } = await open()
+  const folder = page.getByRole('combobox', { name: 'Folder' })
+  const answers: ((reply: FloatingReply) => void)[] = []
+  answer(() => new Promise((done) => void answers.push(done)))
+  ask()
+  await folder.selectOptions('harbor-docs')
+  await userEvent.fill(field, 'One')
+  await userEvent.keyboard('{Enter}')
+  await poll(() => answers.length).toBe(1)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
+  answers[0]!({ ok: false, message: 'Not now' })
+  await expect.element(page.getByText('Not now')).toBeVisible()
+  ask()
+  await expect.element(folder).toHaveValue('/work/harbor-docs')
+  await expect.element(field).toHaveValue('One')
+  ;(folder.element() as HTMLElement).focus()
+  ask()
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await poll(() => answers.length).toBe(2)
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
+  ask()
+  await expect.element(page.getByText('Sending')).toBeVisible()
+  answers[1]!({ ok: true })
+  await expect.element(field).toHaveValue('')
+  await expect.element(field).toHaveFocus()
+  expect([told.collapsed, commands]).toMatchObject([
+    2,
+    [{ folder: '/work/harbor-docs' }, { folder: '/work/harbor-docs' }],
+  ])
+})
+
 test('files are named by a main window; only the newest answer counts', async () => {
   const { ask, commands, told } = await open({ mentions: [{ path: 'old.ts', dir: false }] })
   const channel = openFloatingChannel()!
