@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { EngineVoice } from '#core/engine/voice.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { asAskedThen, personWaits, type StillWaits } from '#renderer/foundation/page/personWaits.ts'
 import { openConnect } from '#renderer/foundation/routes/connect.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -26,21 +27,35 @@ export function DictationButton({ disabled, onText }: DictationButtonProps): Rea
   const [phase, setPhase] = useState<'idle' | 'recording' | 'transcribing'>('idle')
   const running = useRef<Dictation | null>(null)
   const button = useRef<HTMLButtonElement>(null)
+  /** Since the last press that was about this dictation. */
+  const stillWaits = useRef<StillWaits>(() => true)
   // Whoever goes elsewhere has finished speaking.
   useEffect(() => () => running.current?.stop(), [])
 
-  /** The pill that had the focus makes way for the button. */
+  const comesBack = useRef(false)
+  // The pill that had the focus makes way for the button. Whoever writes elsewhere by now goes on there.
+  useEffect(() => {
+    if (phase !== 'idle' || !comesBack.current) return
+    comesBack.current = false
+    if (stillWaits.current()) button.current?.focus()
+  }, [phase])
+
   function goBack() {
+    comesBack.current = true
     setPhase('idle')
-    requestAnimationFrame(() => button.current?.focus())
   }
 
   if (phase !== 'idle') {
     return (
       <DictationPill
         phase={phase}
-        onStop={() => running.current?.stop()}
+        onStop={() => {
+          stillWaits.current = personWaits()
+          running.current?.stop()
+        }}
         onCancel={() => {
+          // Escape is heard from everywhere.
+          if (document.activeElement?.closest('[data-dictate-pill]')) stillWaits.current = personWaits()
           running.current?.cancel()
           goBack()
         }}
@@ -54,12 +69,14 @@ export function DictationButton({ disabled, onText }: DictationButtonProps): Rea
     if (running.current) return
     const dictation = dictate({ api, voice, phase: setPhase })
     running.current = dictation
+    stillWaits.current = personWaits()
+    comesBack.current = false
     const outcome = await dictation.ended
     running.current = null
     if (outcome === 'cancelled') return
     if ('text' in outcome) {
       setPhase('idle')
-      return onText(outcome.text)
+      return asAskedThen(stillWaits.current, () => onText(outcome.text))
     }
     goBack()
     if (outcome.setup) void read()
