@@ -36,6 +36,8 @@ const Change = late(() =>
         childPosture: textOrNull,
       })
       .nullable(),
+    /** What of it the Engine is told; missing: all. */
+    changed: z.array(z.string()).optional(),
     /** The Engine doesn't know it yet. */
     engine: z.boolean(),
     /** Its other self, which doesn't know it yet. */
@@ -44,17 +46,23 @@ const Change = late(() =>
 )
 export type CrewChange = z.infer<typeof Change>
 
-/** Null when it isn't on the disk. `mayFollow` is asked about a change that waits already. */
+/**
+ * Null when it isn't on the disk. `mayFollow` is asked about a change that waits already. `changed` names what the person has
+ * changed; missing: all of it.
+ */
 export async function noteChange(
   id: string,
   identity: VuzezIdentity | null,
   agent: AccountSelf | null,
   mayFollow: (waiting: CrewChange) => boolean = () => true,
+  changed?: readonly string[],
 ): Promise<CrewChange | null> {
   const change = Change.parse({ id, at: crypto.randomUUID(), identity, engine: true, agent })
   const isNoted = await changeMark(family + id, (there) => {
     const waiting = read(Change, there)
-    return waiting && !mayFollow(waiting) ? undefined : change
+    if (waiting && !mayFollow(waiting)) return undefined
+    const untold = waiting?.engine ? waiting.changed : []
+    return changed && untold ? { ...change, changed: [...new Set([...untold, ...changed])] } : change
   })
   return isNoted ? change : null
 }

@@ -1,10 +1,11 @@
 /** The specialists as the Engine keeps them. An Engine without any is an ordinary case: they are this computer's then. */
-import type { NewProfile, VuzezProfile } from '#core/engine/ossels.ts'
+import type { ProfileChanges, VuzezProfile } from '#core/engine/ossels.ts'
 import { normalizeVuzezColorway } from '#core/templates/template.ts'
 import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { type Answer, codeOf } from '#renderer/foundation/failure/failure.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { clampPosture, toPermissionPosture } from './postures.ts'
+import type { SpecialistWord } from './registry.ts'
 
 /** What it doesn't say is missing; what it has emptied is null. */
 export type SavedVuzez = Omit<Partial<VuzezIdentity>, 'id' | 'name' | 'revision'> & {
@@ -69,34 +70,39 @@ export function savedOf(profile: VuzezProfile): SavedVuzez {
   }
 }
 
+const fieldNames = {
+  ...{ name: 'name', purpose: 'purpose', color: 'color', instructions: 'soul' },
+  ...{ model: 'model', providerId: 'model_provider_id', externalAgentId: 'external_agent_id' },
+  ...{ permissionPosture: 'permission_posture', childPosture: 'child_posture' },
+} as const satisfies Record<SpecialistWord, keyof ProfileChanges>
+
 /** Only what it has: the Engine keeps the rest as it is. */
-function fieldsOf({ name, purpose, color, ...one }: VuzezIdentity): Omit<NewProfile, 'id'> {
-  const given = {
-    soul: one.instructions,
-    model: one.model,
-    model_provider_id: one.providerId,
-    external_agent_id: one.externalAgentId,
-    permission_posture: one.permissionPosture,
-    child_posture: one.childPosture,
-  }
-  const said = Object.entries(given).filter(([, value]) => value !== undefined)
-  return { name, purpose, color, ...Object.fromEntries(said) }
+function fieldsOf(identity: VuzezIdentity, changed?: readonly string[]): ProfileChanges {
+  const words = Object.keys(fieldNames) as SpecialistWord[]
+  const said = words.filter((word) => identity[word] !== undefined && (!changed || changed.includes(word)))
+  return Object.fromEntries(said.map((word) => [fieldNames[word], identity[word]]))
 }
 
-/** Its homes in all folders change with it. */
-export async function saveVuzezProfile(host: EngineHost, identity: VuzezIdentity): Promise<ProfileSaveResult> {
-  const { id } = identity
+/**
+ * Its homes in all folders change with it. Without `changed` all of it is told; else what somebody has written into its files
+ * meanwhile stays.
+ */
+export async function saveVuzezProfile(
+  host: EngineHost,
+  identity: VuzezIdentity,
+  changed?: readonly string[],
+): Promise<ProfileSaveResult> {
+  const { id, name, purpose, color } = identity
   const known = await ask(host, 'GET /v1/ossels/{id}', { params: { id } })
   if (hasNone(known.answer)) return 'local'
   without.delete(host)
 
-  const body = fieldsOf(identity)
   const isMissing = known.kind === 'refused' && codeOf(known.answer) === 'saved_vuzez_not_found'
   const revision = known.body?.id === id ? known.body.revision : null
   if (!isMissing && !revision) return 'unconfirmed'
   const told = isMissing
-    ? await ask(host, 'POST /v1/ossels', { body: { id, ...body } })
-    : await ask(host, 'PATCH /v1/ossels/{id}', { params: { id }, body, ifMatch: revision! })
+    ? await ask(host, 'POST /v1/ossels', { body: { ...fieldsOf(identity), id, name, purpose, color } })
+    : await ask(host, 'PATCH /v1/ossels/{id}', { params: { id }, body: fieldsOf(identity, changed), ifMatch: revision! })
   if (told.body?.id === id && told.body.revision) return 'saved'
   return told.kind === 'refused' && [403, 413, 422].includes(told.answer.status) ? 'refused' : 'unconfirmed'
 }

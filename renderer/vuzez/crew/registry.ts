@@ -79,10 +79,15 @@ export const wordsOf = (one: Omit<VuzezIdentity, 'id'>) => ({
   ...{ permissionPosture: one.permissionPosture, childPosture: one.childPosture },
 })
 
-export const isSameSpecialist = (one: VuzezIdentity, other: VuzezIdentity): boolean => {
-  const [a, b] = [one, other].map((it) => JSON.stringify(Object.values(wordsOf(it)).map((word) => word || null)))
-  return a === b
+export type SpecialistWord = keyof ReturnType<typeof wordsOf>
+
+export function changedWords(one: VuzezIdentity, before: VuzezIdentity): SpecialistWord[] {
+  const [now, then] = [wordsOf(one), wordsOf(before)]
+  return (Object.keys(now) as SpecialistWord[]).filter((word) => (now[word] || null) !== (then[word] || null))
 }
+
+export const isSameSpecialist = (one: VuzezIdentity, other: VuzezIdentity): boolean =>
+  changedWords(one, other).length === 0
 
 /** It keeps its place in the list; a new one comes last. */
 export function upsertVuzezIdentity(registry: CrewRegistry, identity: VuzezIdentity): CrewRegistry {

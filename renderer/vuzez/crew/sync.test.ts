@@ -94,6 +94,24 @@ test('what is changed while the Engine is away outlives the browser, and reaches
   expect([crewIn('/there')[0]!.name, crewIn('/there')[0]!.permissionPosture]).toEqual(['Zoe', undefined])
 })
 
+test('what somebody has written into its files stays when something else is changed in a window', async () => {
+  const { world, on, crewIn, sync } = createWorld()
+  await saveSpecialist(on('/here'), one('byhand'), null)
+  Object.assign(world.kept.get('byhand')!, { soul: 'Written by hand.', revision: '7' })
+  const first = crewIn('/here')[0]!
+  expect(await saveSpecialist(on('/here'), { ...first, name: 'Eve' }, first)).toBe('done')
+  world.isAway = true
+  for (const change of [{ color: 'amber' }, { purpose: 'Tests' }]) {
+    const before = crewIn('/here')[0]!
+    expect(await saveSpecialist(on('/here'), { ...before, ...change }, before)).toBe('waiting')
+  }
+  world.isAway = false
+  await sync('/here')
+  const all = { name: 'Eve', color: 'amber', purpose: 'Tests' }
+  expect(world.kept.get('byhand')).toMatchObject({ ...all, soul: 'Written by hand.' })
+  expect(crewIn('/here')).toMatchObject([{ ...all, instructions: 'Written by hand.' }])
+})
+
 test('whoever comes back to a folder finds there what they have changed in another', async () => {
   const { world, on, crewIn, sync } = createWorld()
   await sync('/there')

@@ -31,7 +31,7 @@ import {
 } from './changes.ts'
 import { mergeCrew } from './merge.ts'
 import { deleteVuzezProfile, listVuzezProfiles, type SavedVuzez, saveVuzezProfile } from './profiles.ts'
-import { isSameSpecialist, removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
+import { changedWords, isSameSpecialist, removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
 
 type Api = Pick<HostApi, 'request' | 'state'>
 
@@ -50,7 +50,7 @@ const isDue = ({ engine, agent }: CrewChange, person: string | null) =>
 
 async function deliver(api: Api, person: string | null, change: CrewChange): Promise<CrewOutcome | 'refused'> {
   const { id, identity, engine, agent } = change
-  const told = !engine || (await tellEngine(api, id, identity))
+  const told = !engine || (await tellEngine(api, change))
   if (told === 'refused') return told
   const isTheirs = agent !== null && agent.person === person
   const isKnown = !isTheirs || (await tellAccount(api, id, agent, identity))
@@ -74,9 +74,9 @@ function tryLater(api: Api) {
   later.set(api, { ms, cancel })
 }
 
-async function tellEngine(api: Api, id: string, identity: VuzezIdentity | null): Promise<boolean | 'refused'> {
+async function tellEngine(api: Api, { id, identity, changed }: CrewChange): Promise<boolean | 'refused'> {
   if (!identity) return deleteVuzezProfile(api, id)
-  const result = await saveVuzezProfile(api, identity)
+  const result = await saveVuzezProfile(api, identity, changed)
   return result === 'refused' ? result : result !== 'unconfirmed'
 }
 
@@ -195,7 +195,8 @@ export async function saveSpecialist(
   // What the Engine knows is in the crew by now.
   const mayFollow = ({ identity: waiting, engine }: CrewChange) =>
     !before || (waiting !== null && (!engine || isSameSpecialist(waiting, before)))
-  const change = await noteChange(id, whole, await readSelf(id), mayFollow)
+  const changed = before ? changedWords(whole, before) : undefined
+  const change = await noteChange(id, whole, await readSelf(id), mayFollow, changed)
   if (!change) {
     // Another window was quicker.
     const waiting = await readChange(id)
