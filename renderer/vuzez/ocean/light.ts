@@ -2,40 +2,9 @@
  * Light that falls through water in shafts: one small picture for each theme, which is stretched over the window. Colours are
  * mixed in OKLab, as the eye sees them.
  */
-type Colour = readonly [number, number, number]
+import { oklabToSrgb, srgbToOklab, type Triple as Colour } from '#renderer/foundation/page/look/colours.ts'
 
 const clamp = (value: number) => Math.min(1, Math.max(0, value))
-
-function srgbToLinear(channel: number): number {
-  const share = clamp(channel / 255)
-  return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
-}
-
-const linearToSrgb = (share: number) =>
-  255 * clamp(share <= 0.0031308 ? share * 12.92 : 1.055 * share ** (1 / 2.4) - 0.055)
-
-function srgbToOklab(colour: Colour): Colour {
-  const [r, g, b] = [srgbToLinear(colour[0]), srgbToLinear(colour[1]), srgbToLinear(colour[2])]
-  const l = Math.cbrt(0.4122214708 * r + 0.5363325363 * g + 0.0514459929 * b)
-  const m = Math.cbrt(0.2119034982 * r + 0.6806995451 * g + 0.1073969566 * b)
-  const s = Math.cbrt(0.0883024619 * r + 0.2817188376 * g + 0.6299787005 * b)
-  return [
-    0.2104542553 * l + 0.793617785 * m - 0.0040720468 * s,
-    1.9779984951 * l - 2.428592205 * m + 0.4505937099 * s,
-    0.0259040371 * l + 0.7827717662 * m - 0.808675766 * s,
-  ]
-}
-
-function oklabToSrgb([light, a, b]: Colour): Colour {
-  const l = (light + 0.3963377774 * a + 0.2158037573 * b) ** 3
-  const m = (light - 0.1055613458 * a - 0.0638541728 * b) ** 3
-  const s = (light - 0.0894841775 * a - 1.291485548 * b) ** 3
-  return [
-    linearToSrgb(4.0767416621 * l - 3.3077115913 * m + 0.2309699292 * s),
-    linearToSrgb(-1.2684380046 * l + 2.6097574011 * m - 0.3413193965 * s),
-    linearToSrgb(-0.0041960863 * l - 0.7034186147 * m + 1.707614701 * s),
-  ]
-}
 
 export function oklabMix(from: Colour, to: Colour, share: number): Colour {
   if (share <= 0) return from
@@ -102,8 +71,14 @@ export function lightShaftIntensity(x: number, y: number): number {
   return clamp(base + (0.22 + 0.78 * height) * lit + surface * glow * (0.055 + 0.15 * caustic))
 }
 
-function renderRow({ data, width, height }: ImageData, row: number, theme: Theme) {
-  const { palette, reach, strength, fall } = waters[theme]
+/** So fine that no step of it shows. */
+const RAMP_STEPS = 1024
+
+const rampOf = (theme: Theme): readonly Colour[] =>
+  Array.from({ length: RAMP_STEPS + 1 }, (_, step) => samplePalette(waters[theme].palette, step / RAMP_STEPS))
+
+function renderRow({ data, width, height }: ImageData, row: number, theme: Theme, ramp: readonly Colour[]) {
+  const { reach, strength, fall } = waters[theme]
   const y = (row + 0.5) / height
   const [aside, below] = [0.25 / width, 0.25 / height]
   const depth = Math.max(0, 1 - y) ** fall
@@ -116,21 +91,22 @@ function renderRow({ data, width, height }: ImageData, row: number, theme: Theme
         lightShaftIntensity(x + aside, y + below)) /
       4
     const alpha = depth * strength * (0.26 + 0.74 * clamp((lit - 0.04) * 1.45)) * 255
-    data.set([...samplePalette(palette, lit * reach), alpha], 4 * (row * width + column))
+    data.set([...ramp[Math.round(lit * reach * RAMP_STEPS)]!, alpha], 4 * (row * width + column))
   }
 }
 
 const fields = new Map<Theme, Promise<string>>()
 
-/** The address of the picture. It takes some 50 ms, so it is made row by row while the page has nothing else to do, and once. */
+/** The address of the picture. It takes longer than a frame, so it is made row by row while the page has nothing else to do, and once. */
 export function renderLightField(theme: Theme): Promise<string> {
   const known = fields.get(theme)
   if (known) return known
   const coming = new Promise<string>((done) => {
     const image = new ImageData(256, 144)
+    const ramp = rampOf(theme)
     let row = 0
     requestIdleCallback(function renderSome(idle) {
-      do renderRow(image, row++, theme)
+      do renderRow(image, row++, theme, ramp)
       while (row < image.height && idle.timeRemaining() > 1)
       if (row < image.height) requestIdleCallback(renderSome)
       else done(addressOf(image))

@@ -2,7 +2,7 @@
  * Reckoning with colours: "#" and six hexadecimal digits. They are mixed in OKLab, where a step looks equally large
  * everywhere, and compared as WCAG 2 does. What is no colour does no harm: it counts as black.
  */
-type Triple = readonly [number, number, number]
+export type Triple = readonly [number, number, number]
 
 export function normalizeHex(text: string): string | null {
   const digits = text.trim().replace(/^#/, '').toLowerCase()
@@ -19,14 +19,14 @@ function channelsOf(colour: string): Triple | null {
 
 const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
-const toLight = (channel: number) => {
+const srgbToLinear = (channel: number) => {
   const part = channel / 255
   return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4
 }
 
-const toChannel = (light: number) => {
+const linearToSrgb = (light: number) => {
   const part = clamp(light, 0, 1)
-  return Math.round((part <= 0.0031308 ? part * 12.92 : 1.055 * part ** (1 / 2.4) - 0.055) * 255)
+  return 255 * (part <= 0.0031308 ? part * 12.92 : 1.055 * part ** (1 / 2.4) - 0.055)
 }
 
 const times = (rows: readonly Triple[], [x, y, z]: Triple): Triple =>
@@ -59,18 +59,27 @@ const each = (triple: Triple, change: (value: number) => number): Triple => [
   change(triple[2]),
 ]
 
-/** Lightness, then the two axes of colour. */
+/** Of red, green and blue up to 255: lightness, then the two axes of colour. */
+export const srgbToOklab = (channels: Triple): Triple =>
+  times(conesToLab, each(times(lightToCones, each(channels, srgbToLinear)), Math.cbrt))
+
+export const oklabToSrgb = (lab: Triple): Triple =>
+  each(
+    times(
+      conesToLight,
+      each(times(labToCones, lab), (cone) => cone ** 3),
+    ),
+    linearToSrgb,
+  )
+
 function labOf(colour: string): Triple | null {
   const channels = channelsOf(colour)
-  return channels && times(conesToLab, each(times(lightToCones, each(channels, toLight)), Math.cbrt))
+  return channels && srgbToOklab(channels)
 }
 
 const fromLab = (lab: Triple): string =>
-  `#${times(
-    conesToLight,
-    each(times(labToCones, lab), (cone) => cone ** 3),
-  )
-    .map((light) => toChannel(light).toString(16).padStart(2, '0'))
+  `#${oklabToSrgb(lab)
+    .map((channel) => Math.round(channel).toString(16).padStart(2, '0'))
     .join('')}`
 
 /** `weight` of the first colour, the rest of the second. */
@@ -89,7 +98,7 @@ export function withAlpha(colour: string, alpha: number): string {
 export function luminance(colour: string): number {
   const channels = channelsOf(colour)
   if (!channels) return 0
-  const [red, green, blue] = each(channels, toLight)
+  const [red, green, blue] = each(channels, srgbToLinear)
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
 
