@@ -144,6 +144,8 @@ test('files are named by a main window; only the newest answer counts', async ()
   await poll(() => searches.at(-1)?.query).toBe('src')
   answer(0, 'late.ts')
   answer(searches.length - 1, 'src', true)
+  // Another window, whose Engine isn't ready.
+  channel.postMessage({ ...searches.at(-1)!, type: 'mention-results', hits: [] } satisfies FloatingMessage)
   await expect.element(page.getByRole('option', { name: 'src/' })).toBeVisible()
   await userEvent.keyboard('{Tab}')
   await expect.element(field).toHaveValue('Why @src/')

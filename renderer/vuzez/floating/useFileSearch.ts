@@ -7,12 +7,13 @@ const MOST = 6
 const DELAY = 80
 
 interface Found {
+  requestId: string
   folder: string
   query: string
   hits: readonly FloatingFile[]
 }
 
-/** Files of a folder that fit what is typed. A main window looks for them; until it answers, those that it told before. */
+/** Files of a folder that fit what is typed. A main window looks for them; until it answers, those stay that still fit. */
 export function useFileSearch(
   folder: string | null,
   query: string | null,
@@ -28,7 +29,9 @@ export function useFileSearch(
     if (opened) {
       opened.onmessage = ({ data }) => {
         const message = readFloatingMessage(data)
-        if (message?.type === 'mention-results' && message.requestId === `${request.current}`) setFound(message)
+        if (message?.type !== 'mention-results' || message.requestId !== `${request.current}`) return
+        // Every main window answers, also one that can't look now.
+        setFound((known) => (message.hits.length === 0 && known?.requestId === message.requestId ? known : message))
       }
     }
     return () => opened?.close()
@@ -49,7 +52,8 @@ export function useFileSearch(
 
   if (query === null || !folder) return []
   if (found?.folder === folder && found.query === query) return found.hits.slice(0, MOST)
-  if (folder !== snapshot?.folder) return []
+  const told = folder === snapshot?.folder ? snapshot.mentions : undefined
+  const known = found?.folder === folder ? found.hits : (told ?? [])
   const wanted = query.trim().toLowerCase()
-  return (snapshot.mentions ?? []).filter(({ path }) => path.toLowerCase().includes(wanted)).slice(0, MOST)
+  return known.filter(({ path }) => path.toLowerCase().includes(wanted)).slice(0, MOST)
 }
