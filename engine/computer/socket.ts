@@ -12,9 +12,14 @@ const kinds = { binary: 2, close: 8, ping: 9, pong: 10 }
 /** Who watches says little. */
 const longest = 64 * 1024
 
-const keyOf = (key: string) => createHash('sha1').update(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`).digest('base64')
+/** With the key that the other end has sent. */
+export function greeting(key: string): string {
+  const accept = createHash('sha1').update(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`).digest('base64')
+  const upgrade = 'connection: upgrade\r\nupgrade: websocket'
+  return `HTTP/1.1 101 Switching Protocols\r\n${upgrade}\r\nsec-websocket-accept: ${accept}\r\n\r\n`
+}
 
-function frame(kind: number, body: Buffer): Buffer {
+export function frame(kind: number, body: Buffer): Buffer {
   const { length } = body
   const head = Buffer.alloc(length < 126 ? 2 : length < 65_536 ? 4 : 10)
   head[0] = 0x80 | kind
@@ -32,8 +37,7 @@ export function acceptSocket(
 ): Socket | null {
   const key = headers['sec-websocket-key']
   if (headers.upgrade?.toLowerCase() !== 'websocket' || !key) return null
-  const accept = `sec-websocket-accept: ${keyOf(key)}`
-  stream.write(`HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket\r\n${accept}\r\n\r\n`)
+  stream.write(greeting(key))
 
   const end = () => void stream.end(frame(kinds.close, Buffer.alloc(0)), () => stream.destroy())
   let held = Buffer.alloc(0)

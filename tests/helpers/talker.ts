@@ -1,9 +1,9 @@
 /** Stands in for a provider of live speech: it greets by humming, and writes down what was asked of it. */
-import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
+import { frame, greeting } from '#engine/computer/socket.ts'
 
 interface Talker {
   url: string
@@ -27,14 +27,9 @@ export async function startTalker(): Promise<Talker> {
   })
   server.on('upgrade', (request, socket) => {
     asked.push(`${request.url} ${request.headers.authorization}`)
-    const accept = createHash('sha1')
-      .update(`${request.headers['sec-websocket-key']}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)
-      .digest('base64')
-    socket.write(
-      `HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: ${accept}\r\n\r\n`,
-    )
+    socket.write(greeting(request.headers['sec-websocket-key']!))
     sockets.add(socket.on('error', () => {}))
-    const say = (message: object) => socket.write(frame(JSON.stringify(message)))
+    const say = (message: object) => socket.write(frame(1, Buffer.from(JSON.stringify(message))))
     let rest = Buffer.alloc(0)
     socket.on('data', (chunk: Buffer) => {
       rest = Buffer.concat([rest, chunk])
@@ -60,19 +55,6 @@ export async function startTalker(): Promise<Talker> {
       server.close()
     },
   }
-}
-
-function frame(text: string): Buffer {
-  const body = Buffer.from(text)
-  const { length } = body
-  const head =
-    length < 126 ? Buffer.from([0x81, length]) : length < 65_536 ? Buffer.from([0x81, 126, 0, 0]) : Buffer.alloc(10)
-  if (head.length === 4) head.writeUInt16BE(length, 2)
-  else if (head.length === 10) {
-    head.writeUInt16BE(0x817f)
-    head.writeUInt32BE(length, 6)
-  }
-  return Buffer.concat([head, body])
 }
 
 /** Null until all of it is there. What a caller says is masked. */

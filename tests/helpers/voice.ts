@@ -4,6 +4,7 @@ import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { writeWav } from '#renderer/shell/voice/wav.ts'
 import type { Place } from './place.ts'
 
 const RATE = 16_000
@@ -14,29 +15,14 @@ const toneSeconds = 0.2
 const words = ['list', 'the', 'files', 'please', 'again', 'now']
 const pairs = words.map((_, at) => [tones[at]!, tones[(at + 2) % tones.length]!] as const)
 
-function wavOf(samples: Float32Array, rate = RATE): Buffer {
-  const wav = Buffer.alloc(44 + samples.length * 2)
-  wav.write('RIFF')
-  wav.writeUInt32LE(wav.length - 8, 4)
-  wav.write('WAVEfmt ', 8)
-  wav.writeUInt32LE(16, 16)
-  wav.writeUInt16LE(1, 20)
-  wav.writeUInt16LE(1, 22)
-  wav.writeUInt32LE(rate, 24)
-  wav.writeUInt32LE(rate * 2, 28)
-  wav.writeUInt16LE(2, 32)
-  wav.writeUInt16LE(16, 34)
-  wav.write('data', 36)
-  wav.writeUInt32LE(samples.length * 2, 40)
-  for (const [at, sample] of samples.entries()) wav.writeInt16LE(Math.round(sample * 32_767), 44 + at * 2)
-  return wav
-}
+const wavOf = (samples: Float32Array) =>
+  writeWav([Int16Array.from(samples, (sample) => Math.round(sample * 32_767))], RATE)
 
 /** Before the first word and after the last: a page may take its time until it listens. */
 const quietSeconds = 3
 
 /** The sentence, which begins anew at its end. */
-function spoken(sentence: string): Buffer {
+function spoken(sentence: string): Uint8Array {
   const sounds = sentence.split(' ').flatMap((word) => [...pairs[words.indexOf(word)]!, 0])
   const length = toneSeconds * RATE
   const quiet = quietSeconds * RATE
