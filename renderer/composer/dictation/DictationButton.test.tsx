@@ -39,10 +39,11 @@ it.each<[string, Outcome, goesOn: boolean]>([
   ['a failure gives the button back to who waits', { trouble: 'composer.voice_failed' }, false],
   ['a failure leaves the focus with who writes elsewhere', { trouble: 'composer.voice_failed' }, true],
 ])('%s', async (_, outcome, goesOn) => {
-  const ended = Promise.withResolvers<Outcome>()
+  let end = (_outcome: Outcome) => {}
+  const ended = new Promise<Outcome>((resolve) => (end = resolve))
   vi.mocked(dictate).mockImplementationOnce(({ phase }) => {
     phase('recording')
-    return { ended: ended.promise, stop: () => phase('transcribing'), cancel() {} }
+    return { ended, stop: () => phase('transcribing'), cancel() {} }
   })
   const mayFocus: boolean[] = []
   const button = <DictationButton disabled={false} onText={() => mayFocus.push(mayTakeFocus())} />
@@ -53,7 +54,7 @@ it.each<[string, Outcome, goesOn: boolean]>([
   await userEvent.click(dictation)
   await userEvent.click(page.getByRole('button', { name: 'Listening. Stop dictation' }))
   if (goesOn) await userEvent.click(elsewhere)
-  ended.resolve(outcome)
+  end(outcome)
   await expect.element(dictation).toBeVisible()
   await new Promise(requestAnimationFrame)
   if (goesOn) await expect.element(elsewhere).toHaveFocus()

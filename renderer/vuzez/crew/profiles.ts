@@ -102,7 +102,11 @@ export async function saveVuzezProfile(
   if (!isMissing && !revision) return 'unconfirmed'
   const told = isMissing
     ? await ask(host, 'POST /v1/ossels', { body: { ...fieldsOf(identity), id, name, purpose, color } })
-    : await ask(host, 'PATCH /v1/ossels/{id}', { params: { id }, body: fieldsOf(identity, changed), ifMatch: revision! })
+    : await ask(host, 'PATCH /v1/ossels/{id}', {
+        params: { id },
+        body: fieldsOf(identity, changed),
+        ifMatch: revision!,
+      })
   if (told.body?.id === id && told.body.revision) return 'saved'
   return told.kind === 'refused' && [403, 413, 422].includes(told.answer.status) ? 'refused' : 'unconfirmed'
 }
