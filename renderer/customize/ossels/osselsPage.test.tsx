@@ -89,6 +89,7 @@ test('somebody else’s change isn’t written over, and no word is lost for it'
   await edit('twice')
   await userEvent.fill(field('Instructions'), 'Mine')
   const theirs = { name: 'Theirs', instructions: 'Be brief.' }
+  Object.assign(kept.get('twice')!, { name: 'Theirs', soul: 'Be brief.' })
   updateCrew(crewKey(null, '/work'), (crew) => patchVuzezIdentity(crew, 'twice', theirs))
   await button('Save').click()
   await expect.element(page.getByText(/changed elsewhere/).first()).toBeVisible()
