@@ -13,10 +13,20 @@ import {
   WidthRow,
   WordWrapRow,
 } from './lookRows.tsx'
-import { OceanLifeRow, VuzezVisitsRow } from './oceanRows.tsx'
+import { OceanLifeRow, OceanSoundscapeRow, VuzezVisitsRow } from './oceanRows.tsx'
 import { ThemeColoursSection } from './ThemeColoursSection.tsx'
 import { TranscriptDetailRow } from './TranscriptDetailRow.tsx'
 import { VoiceRows } from './VoiceRows.tsx'
+import { VuzezOnScreenRow } from './VuzezOnScreenRow.tsx'
+
+/** Each from a file of its own: the small window, the voice, the water. */
+const vuzezRows = {
+  vuzez_on_screen: <VuzezOnScreenRow />,
+  vuzez_voice: <VoiceRows />,
+  ocean_life: <OceanLifeRow />,
+  vuzez_visits: <VuzezVisitsRow />,
+  ocean_soundscape: <OceanSoundscapeRow />,
+}
 
 export function AppearancePage(): ReactNode {
   useLocale()
@@ -35,18 +45,13 @@ export function AppearancePage(): ReactNode {
         }}
       />
       <ThemeColoursSection />
-      <AdvancedRows
-        rows={['session_width', 'screen_reader', 'reduce_motion', 'vuzez_voice', 'ocean_life', 'vuzez_visits']}
-      >
+      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion', ...Object.keys(vuzezRows)]}>
         <RowsSection title="settings.section.chat_layout" rows={{ session_width: <WidthRow /> }} />
         <RowsSection
           title="settings.section.accessibility"
           rows={{ screen_reader: <ScreenReaderRow />, reduce_motion: <ReduceMotionRow /> }}
         />
-        <RowsSection
-          title="settings.section.ocean_vuzez"
-          rows={{ vuzez_voice: <VoiceRows />, ocean_life: <OceanLifeRow />, vuzez_visits: <VuzezVisitsRow /> }}
-        />
+        <RowsSection title="settings.section.ocean_vuzez" rows={vuzezRows} />
       </AdvancedRows>
     </>
   )

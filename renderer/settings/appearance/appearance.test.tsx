@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { FloatingPrefs } from '#core/records/floating.ts'
 import { readAppearance, writeAppearance, writeThemePreference } from '#renderer/foundation/kept/appearance.ts'
+import { setSoundscape, soundscapeOn } from '#renderer/foundation/notices/sounds.ts'
 import { setVuzezStill } from '#renderer/foundation/page/look/stillMotion.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
@@ -15,7 +17,10 @@ async function type(name: string, text: string) {
 
 beforeEach(() => {
   writeThemePreference('dark')
-  return () => setVuzezStill(false)
+  return () => {
+    setVuzezStill(false)
+    setSoundscape(false)
+  }
 })
 
 test('each colour is tried before it is kept, and only what differs from the theme is', async () => {
@@ -74,4 +79,45 @@ test('with a screen reader nothing moves, whatever is chosen here', async () => 
   await expect.element(still).toBeDisabled()
   await expect.element(still).toBeChecked()
   await expect.element(page.getByText('Always on while a screen reader is in use.')).toBeVisible()
+})
+
+test('the small window is shown from here, and gets other keys without the settings hearing them', async () => {
+  let prefs: FloatingPrefs = {
+    ...{ shown: false, accelerator: 'Control+Alt+Space', fallback: 'Control+Alt+Space', held: true, everywhere: true },
+  }
+  let canSave = true
+  const change = async (to: Partial<FloatingPrefs>) => {
+    if (!canSave) throw new Error('Disk full')
+    prefs = { ...prefs, ...to }
+    return prefs
+  }
+  const floatingVuzez = {
+    get: async () => prefs,
+    setShown: (shown: boolean) => change({ shown }),
+    setShortcut: async (keys: string | null = null) => ({
+      prefs: await change({ accelerator: keys ?? prefs.fallback }),
+      problem: null,
+    }),
+  }
+  const { isClosed } = openSettingsWindow({ at: '/appearance?row=vuzez_on_screen', host: { floatingVuzez } })
+  const shown = page.getByRole('switch', { name: 'Vuzez on your desktop' })
+  await shown.click()
+  await expect.element(shown).toBeChecked()
+  const keys = page.getByRole('button', { name: /^Shortcut to ask/ })
+  await keys.click()
+  await expect.element(page.getByText('Press the keys you want')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(keys).toHaveTextContent('Ctrl+Alt+Space')
+  await keys.click()
+  await userEvent.keyboard('{Alt>}{F6}{/Alt}')
+  await expect.element(keys).toHaveTextContent('Alt+F6')
+  expect([prefs, isClosed()]).toMatchObject([{ shown: true, accelerator: 'Alt+F6' }, false])
+  await button('Reset').click()
+  await expect.element(keys).toHaveTextContent('Ctrl+Alt+Space')
+  canSave = false
+  await shown.click()
+  await expect.element(page.getByText('Couldn’t save this setting')).toBeVisible()
+  await expect.element(shown).toBeChecked()
+  await page.getByRole('switch', { name: 'Ocean sounds' }).click()
+  expect(soundscapeOn()).toBe(true)
 })

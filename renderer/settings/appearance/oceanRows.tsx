@@ -1,6 +1,7 @@
-/** What lives in the water behind the window. */
+/** What lives in the water behind the window, and how it sounds. */
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { playCue, setSoundscape, useSoundscape } from '#renderer/foundation/notices/sounds.ts'
 import { useVuzezStillOrReducedMotion } from '#renderer/foundation/page/look/useVuzezStill.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Switch } from '#renderer/kit/choice/Switch.tsx'
@@ -35,6 +36,23 @@ export function VuzezVisitsRow(): ReactNode {
       value={visits}
       onValueChange={setVisits}
       options={VISITS.map((value) => ({ value, label: translate(`ocean.visits.${value}`) }))}
+    />
+  )
+}
+
+export function OceanSoundscapeRow(): ReactNode {
+  const label = translate('settings.row.ocean_soundscape')
+  function choose(on: boolean) {
+    setSoundscape(on)
+    // So that one hears what one has chosen.
+    if (on) playCue('pet')
+  }
+  return (
+    <SettingRow
+      id="ocean_soundscape"
+      label={label}
+      line={translate('settings.row.ocean_soundscape.line')}
+      control={<Switch aria-label={label} checked={useSoundscape()} onCheckedChange={choose} />}
     />
   )
 }

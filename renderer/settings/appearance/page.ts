@@ -38,6 +38,12 @@ export default settingsPage('appearance', {
       reduce_motion: { advanced: true, terms: 'motion animation reduce accessibility' },
     },
     'settings.section.ocean_vuzez': {
+      vuzez_on_screen: {
+        needs: ['api:floatingVuzez'],
+        advanced: true,
+        parts: ['settings.row.vuzez_shortcut'],
+        terms: 'floating window desktop pet on top shortcut hotkey ask anywhere',
+      },
       vuzez_voice: {
         label: 'vuzez.voice.title',
         line: 'vuzez.voice.setting',
@@ -48,6 +54,7 @@ export default settingsPage('appearance', {
       },
       ocean_life: { advanced: true, terms: 'ocean sea water life background animation creatures bubbles' },
       vuzez_visits: { advanced: true, terms: 'ocean sea water visits whale background animation' },
+      ocean_soundscape: { advanced: true, terms: 'ocean sounds soundscape audio cues quiet mute' },
     },
   },
 })

@@ -151,6 +151,14 @@ describe('the keys that work in every program', () => {
       .toHaveTextContent('Another app uses that shortcut. Ctrl+Alt+Space still works')
   })
 
+  test('aren’t said to work when other programs have both', async () => {
+    await openWith({ held: false }, 'taken')
+    await press('Ask Vuzez', '{Alt>}{F6}{/Alt}')
+    await expect
+      .element(row('vuzez.ask'))
+      .toHaveTextContent('Another app uses that shortcut, and Ctrl+Alt+Space doesn’t work right now either')
+  })
+
   test('are not offered where no system has them', async () => {
     await openWith({ held: false, everywhere: false })
     await expect.element(page.getByText('From any app')).not.toBeInTheDocument()
