@@ -7,7 +7,7 @@ import { frameRouter } from './frameRouter.ts'
 import { createWire } from './wire.ts'
 
 /** What no service answers yet, or nobody does anything with. Whoever builds it takes it out of here. */
-const unbuilt = ['computerUse', 'findPluginCatalogs', 'providerSignIn', 'usageReporting'] as const
+const unbuilt = ['findPluginCatalogs', 'providerSignIn', 'usageReporting'] as const
 
 export function install(port: HostPort) {
   const globals = createGlobals(port)

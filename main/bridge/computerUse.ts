@@ -3,7 +3,7 @@ import type { Handlers } from '#core/channels/types.ts'
 import type { ComputerUseControl, ComputerUsePermission } from '#core/records/computerUse.ts'
 import { ComputerUseState } from '#core/records/computerUse.ts'
 import type { Shell, ShellWindow } from '#desktop/shell.ts'
-import type { HostTexts, HostTextKey } from '#main/texts/texts.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 
 type Later<Value> = Value | Promise<Value>
@@ -28,15 +28,12 @@ export function computerUseHandlers({ shell, texts, services, requireUserGesture
   const state = () => services.readComputerUseState()
   const checked = (next: ComputerUseState) => ComputerUseState.parse(next)
 
-  async function confirm(
-    window: ShellWindow,
-    box: { message: string; detail: string; yes: HostTextKey; no: HostTextKey },
-  ) {
+  async function confirmEnabling(window: ShellWindow) {
     const answer = await shell.dialogs.message(window, {
       kind: 'warning',
-      message: box.message,
-      detail: box.detail,
-      buttons: [texts.hostTranslate(box.no), texts.hostTranslate(box.yes)],
+      message: texts.hostTranslate('computer_use.confirm_enable'),
+      detail: texts.hostTranslate('computer_use.confirm_enable_detail'),
+      buttons: [texts.hostTranslate('action.cancel'), texts.hostTranslate('computer_use.enable')],
       default: 0,
       cancel: 0,
     })
@@ -55,14 +52,7 @@ export function computerUseHandlers({ shell, texts, services, requireUserGesture
     async 'vl:computer-use-set-enabled'(context, enabled) {
       if (!enabled) return checked(await services.setComputerUseEnabled(false))
       return onGesture(context, async () => {
-        const sure =
-          state().enabled ||
-          (await confirm(context.window, {
-            message: texts.hostTranslate('computer_use.confirm_enable'),
-            detail: texts.hostTranslate('computer_use.confirm_enable_detail'),
-            yes: 'computer_use.enable',
-            no: 'action.cancel',
-          }))
+        const sure = state().enabled || (await confirmEnabling(context.window))
         return sure ? services.setComputerUseEnabled(true) : state()
       })
     },
@@ -72,17 +62,10 @@ export function computerUseHandlers({ shell, texts, services, requireUserGesture
     },
     async 'vl:computer-use-consent'(context, consent, allow) {
       if (!allow) return checked(await services.respondComputerUseConsent(consent, false))
-      return onGesture(context, async () => {
-        const pending = state().pendingConsent
-        if (pending?.id !== consent) return state()
-        const sure = await confirm(context.window, {
-          message: pending.headline || texts.hostTranslate('computer_use.consent.title'),
-          detail: [pending.reason, ...pending.lines].filter((line) => line.trim()).join('\n'),
-          yes: 'computer_use.consent.allow',
-          no: 'computer_use.consent.deny',
-        })
-        return sure ? services.respondComputerUseConsent(consent, true) : state()
-      })
+      // The page has just asked, with all that there is to know. One yes is enough.
+      return onGesture(context, () =>
+        state().pendingConsent?.id === consent ? services.respondComputerUseConsent(consent, true) : state(),
+      )
     },
     'vl:computer-use-open-permission': (context, permission) =>
       onGesture(context, () => services.requestComputerUsePermission(permission)),

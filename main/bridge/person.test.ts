@@ -112,11 +112,9 @@ test('an agent gets this computer only from a person who asks for it in the wind
   expect(world.asked).toEqual([['setComputerUseEnabled', true]])
 
   world.computerUse.pendingConsent = { id: 'c1', expiresAt: 0, headline: '', reason: 'To test', lines: ['', 'Editor'] }
-  person.willAnswer('Allow')
   await page.invoke('vl:computer-use-consent', 'c0', true)
-  expect(dialogs).toHaveLength(2)
   await page.invoke('vl:computer-use-consent', 'c1', true)
-  expect(dialogs[2]!.options).toMatchObject({ message: 'Allow Computer Use?', detail: 'To test\nEditor' })
+  expect(dialogs).toHaveLength(2)
 
   // To stop it, nobody has to prove anything.
   await person.focuses(null)

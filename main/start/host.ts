@@ -15,6 +15,7 @@ import { type BrowserService, createBrowser } from '#main/browser/browser.ts'
 import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createBrowserTools } from '#main/browserTools/browserTools.ts'
 import { type ConnectorServices, createConnectorServices } from '#main/connectors/connectors.ts'
+import { type ComputerUse, createComputerUse } from '#main/computerUse/computerUse.ts'
 import type { OwnConsole } from '#main/diagnostics/console.ts'
 import { createDisplays } from '#main/display/display.ts'
 import { createDiagnostics, type Diagnostics } from '#main/diagnostics/diagnostics.ts'
@@ -75,7 +76,7 @@ export type Host = ReturnType<typeof createHost>
 export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const windowContexts: WindowContexts = new Map()
-  const services = createHostServices({ platform: build.platform })
+  const services = createHostServices()
   const system = process.platform
   const appPrefs = createAppPrefs({ userData, build })
   const diagnostics: Diagnostics = createDiagnostics({
@@ -92,6 +93,13 @@ export function createHost(ground: Ground) {
     },
   })
   const { logError } = diagnostics
+  const computerUse: ComputerUse = createComputerUse({
+    ...ground,
+    system,
+    logError,
+    cleanLegacy: async () => {},
+    syncEngines: async () => {},
+  })
   const quit: Quit = createQuit({
     ...ground,
     uuid: randomUUID,
@@ -100,7 +108,7 @@ export function createHost(ground: Ground) {
     services: {
       ...diagnostics,
       abandonSignIn: () => account.abandonSignIn(),
-      stopComputerUse: services.stopComputerUse,
+      stopComputerUse: computerUse.stopComputerUse,
       stopAllTerminals: () => terminals.stopAllTerminals(),
       programsInTerminals: () => terminals.runningPrograms(null),
       destroyTray: () => tray.destroyTray(),
@@ -137,7 +145,7 @@ export function createHost(ground: Ground) {
     engineEnvironment: [
       () => prefs.telemetryEnv(),
       () => connectors.connectorTokenEnv(),
-      ...services.engineEnvironment,
+      computerUse.computerUseEngineEnv,
     ],
   }
   const engines: EngineRegistry<WindowContext> = createEngineRegistry<WindowContext>({
@@ -269,6 +277,7 @@ export function createHost(ground: Ground) {
     state,
     services: {
       ...services,
+      ...computerUse,
       ...updates,
       ...diagnostics,
       ...plugins,
@@ -364,6 +373,7 @@ export function createHost(ground: Ground) {
     account,
     plugins,
     web,
+    computerUse,
     tray,
     menu,
     updates,

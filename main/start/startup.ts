@@ -9,8 +9,20 @@ import { startSwitches } from './switches.ts'
 import type { TellOfDisk } from './unwritable.ts'
 
 export async function runStartup(host: Host, tellOfDisk: TellOfDisk = async () => {}) {
-  const { shell, windowContexts, services, diagnostics, quit, engines, state, windows, links, comingBack, tray, menu } =
-    host
+  const {
+    shell,
+    windowContexts,
+    computerUse,
+    diagnostics,
+    quit,
+    engines,
+    state,
+    windows,
+    links,
+    comingBack,
+    tray,
+    menu,
+  } = host
   const { app } = shell
 
   // 1. Before there are windows -------------------------------------------------------------------------------------
@@ -44,14 +56,14 @@ export async function runStartup(host: Host, tellOfDisk: TellOfDisk = async () =
   if (started.debugAddress) console.log(`Debugging: ${started.debugAddress}`)
 
   // 2. Services, before any page asks for one -------------------------------------------------------------------------
-  services.onComputerUseChange((now) => {
+  computerUse.onComputerUseChange((now) => {
     tray.setTrayComputerUse(now, {
-      control: services.controlComputerUse,
+      control: computerUse.controlComputerUse,
       openSettings: host.showing.openThisComputerSettings,
     })
     for (const { window } of liveContexts(windowContexts)) window.page.push('vl:computer-use-changed', now)
   })
-  services.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
+  computerUse.initComputerUse().catch((error) => diagnostics.logError('computer use', error))
   host.web.hardenDefaultPartition()
   host.web.serveAppProtocol()
   host.bridge.registerMainIpc(host.handlers)
