@@ -1,5 +1,6 @@
 /** Makes a specialist, or changes one. Escape keeps what is begun, and “Cancel” lets go of it once the person has said so. */
 import { type FormEvent, Fragment, type ReactNode, useContext, useId, useRef, useState } from 'react'
+import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -37,7 +38,10 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
   const toasts = useToastManager()
   const { isReady, form, isChanged, others, change, finish } = useSpecialistForm(identity, isNew)
   const [stage, setStage] = useState<Stage>('writing')
-  const [problem, setProblem] = useState<keyof typeof problems | null>(null)
+  const [found, setProblem] = useState<keyof typeof problems | null>(null)
+  const { crew, error } = useCrew()
+  const isThere = error || crew.ossels.some(({ id }) => id === identity.id)
+  const problem = found ?? (isNew || isThere ? null : 'removed')
   /** Who it becomes if it was removed meanwhile. */
   const [anew] = useState(() => crypto.randomUUID())
   const name = useRef<HTMLInputElement>(null)
@@ -140,10 +144,7 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
       open
       wide={isSaved ? undefined : 'columns'}
       onOpenChange={(open) => {
-        if (open || isBusy) return
-        // It couldn't be opened again.
-        if (isGone && stage === 'writing') setStage('asking')
-        else onClose()
+        if (!open && !isBusy) onClose()
       }}
       initialFocus={name}
       title={translate(isNew ? 'customize.ossels.new' : 'crew.edit')}

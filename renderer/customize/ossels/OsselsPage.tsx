@@ -18,7 +18,8 @@ import { CrewEditor } from './CrewEditor.tsx'
 import { ExternalAgentsSection } from './ExternalAgentsSection.tsx'
 import styles from './ossels.module.css'
 import { RemoveSpecialist } from './RemoveSpecialist.tsx'
-import { MainVuzezRow, SpecialistRow } from './rows.tsx'
+import { LeftRow, MainVuzezRow, SpecialistRow } from './rows.tsx'
+import { useLeftForms } from './useSpecialistForm.ts'
 import { useCrewIntent } from './useCrewIntent.ts'
 import { useTemplateLinks } from './useTemplateLinks.ts'
 
@@ -44,6 +45,8 @@ export function OsselsPage(): ReactNode {
     [name, purpose, model ?? '', externalAgentId ?? ''].join(' ').toLocaleLowerCase().includes(wanted),
   )
   const make = () => edit(newcomer())
+  const left = useLeftForms(over)
+  const alone = wanted ? [] : [...left].filter(([, { isAlone }]) => isAlone)
 
   return (
     <div className={styles.page} data-agents-vocabulary="unified" data-customize-page="ossels">
@@ -81,16 +84,20 @@ export function OsselsPage(): ReactNode {
           />
         )}
         {error && <Notice tone="error">{translate('crew.read_failed')}</Notice>}
-        {found.length > 0 && (
+        {found.length + alone.length > 0 && (
           <ul aria-label={translate('crew.identities')}>
             {found.map((one) => (
               <SpecialistRow
                 key={one.id}
                 one={one}
                 usualModel={usualModel}
+                isBegun={left.has(one.id)}
                 tasks={Object.values(crew.assignments).filter((id) => id === one.id).length}
                 onOver={(kind) => setOver({ kind, about: one })}
               />
+            ))}
+            {alone.map(([id, form]) => (
+              <LeftRow key={id} form={form} onOpen={() => (id === 'new' ? make() : edit(form.identity))} />
             ))}
           </ul>
         )}

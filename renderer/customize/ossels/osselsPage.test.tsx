@@ -7,6 +7,7 @@ import { openCustomize } from '#renderer/shell/stores/customize.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import '#renderer/customize/place/register.ts'
 import '#renderer/vuzez/crew/register.ts'
+import { noteChange } from '#renderer/vuzez/crew/changes.ts'
 import { patchVuzezIdentity, removeVuzezIdentity } from '#renderer/vuzez/crew/registry.ts'
 import { OsselsPage } from './OsselsPage.tsx'
 
@@ -55,6 +56,7 @@ test('Escape keeps what is begun, and “Cancel” lets go of it once that is sa
   await userEvent.fill(field('Instructions'), 'Half a thought')
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => document.querySelector('[role="dialog"]')).toBeNull()
+  await expect.element(page.getByText('Not saved yet')).toBeVisible()
   await edit('keeper')
   await expect.element(field('Instructions')).toHaveValue('Half a thought')
   await button('Cancel').click()
@@ -107,16 +109,25 @@ test('what was written about one that is removed meanwhile can become another', 
   const { kept } = open('doomed')
   await edit('doomed')
   await userEvent.fill(field('Name'), 'Phoenix')
+  await userEvent.keyboard('{Escape}')
+  await noteChange('doomed', null, null)
   updateCrew(crewKey(null, '/work'), (crew) => removeVuzezIdentity(crew, 'doomed'))
   kept.clear()
-  await button('Save').click()
-  await expect.element(page.getByText(/was removed elsewhere/).first()).toBeVisible()
-  await userEvent.keyboard('{Escape}')
-  await button('Keep editing').click()
+  await edit('Phoenix')
+  await expect
+    .element(
+      page
+        .getByRole('dialog')
+        .getByText(/was removed elsewhere/)
+        .first(),
+    )
+    .toBeVisible()
+  await expect.element(field('Instructions')).toHaveValue('Be kind.')
   await button('Create vuzez').click()
   await expect.element(page.getByText('Phoenix was created')).toBeVisible()
   expect([...kept.values()]).toMatchObject([{ name: 'Phoenix', soul: 'Be kind.' }])
   expect(kept.has('doomed')).toBe(false)
+  await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
 })
 
 test('whoever is signed in can choose a model of their account too', async () => {

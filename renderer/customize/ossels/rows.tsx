@@ -23,6 +23,7 @@ import { homeStateOf, stateOfMark } from '#renderer/vuzez/crew/status.ts'
 import { useHomeNeeds } from '#renderer/vuzez/crew/useHomeNeeds.ts'
 import { CompanionHero } from '#renderer/vuzez/play/CompanionHero.tsx'
 import styles from './ossels.module.css'
+import type { LeftForm } from './useSpecialistForm.ts'
 
 export function MainVuzezRow({ model }: { model: string | null }): ReactNode {
   const name = useApp(({ vuzez }) => vuzez.name)
@@ -69,6 +70,8 @@ interface SpecialistRowProps {
   usualModel: string | null
   /** How much work is in its name. */
   tasks: number
+  /** What somebody has changed of it isn't saved. */
+  isBegun: boolean
   onOver(kind: 'edit' | 'recycle' | 'share' | 'remove'): void
 }
 
@@ -77,7 +80,7 @@ function brainOf({ externalAgentId: agent, model }: VuzezIdentity, usual: string
   return [agent, externalAgentModelName(agent, model)].filter(Boolean).join(' · ')
 }
 
-export function SpecialistRow({ one, usualModel, tasks, onOver }: SpecialistRowProps): ReactNode {
+export function SpecialistRow({ one, usualModel, tasks, isBegun, onOver }: SpecialistRowProps): ReactNode {
   const { id, name, purpose, color, homeThreadId, accountAgentId } = one
   const conversations = useApp(({ conversations }) => conversations)
   const toasts = useToastManager()
@@ -103,6 +106,7 @@ export function SpecialistRow({ one, usualModel, tasks, onOver }: SpecialistRowP
             </span>
           )}
           {tasks > 0 && <span>{translate('crew.assigned_count', { count: formatNumber(tasks) })}</span>}
+          {isBegun && <span>{translate('editor.unsaved')}</span>}
         </>
       }
       line={purpose || translate('crew.no_purpose')}
@@ -131,3 +135,16 @@ export function SpecialistRow({ one, usualModel, tasks, onOver }: SpecialistRowP
     </ThingRow>
   )
 }
+
+/** One that was begun and isn't in the crew: a new one, or what was written about one that is removed. */
+export const LeftRow = ({ form: { identity, name }, onOpen }: { form: LeftForm; onOpen(): void }): ReactNode => (
+  <ThingRow
+    className={styles.ossel}
+    mark={<DotPet size={48} color={identity.color} restOnly decorative />}
+    name={name || translate('customize.ossels.new')}
+    facts={translate('editor.unsaved')}
+    line={identity.name && translate('crew.edit_removed')}
+    onOpen={onOpen}
+    data-vuzez-left={identity.id}
+  />
+)

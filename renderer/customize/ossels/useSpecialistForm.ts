@@ -1,6 +1,11 @@
+import { useEffect, useState } from 'react'
 import { late, z } from '#core/schema.ts'
+import { latest } from '#renderer/foundation/latest.ts'
+import { onRecordsChanged } from '#renderer/foundation/kept/records.ts'
+import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { createOwnEdits, useOwnEdit } from '#renderer/foundation/state/ownEdits.ts'
+import { readChanges } from '#renderer/vuzez/crew/changes.ts'
 import { isSameSpecialist } from '#renderer/vuzez/crew/registry.ts'
 
 export const writtenFields = ['name', 'purpose', 'instructions'] as const
@@ -24,11 +29,13 @@ const edits = createOwnEdits(
       /** Trying again makes no second one. */
       id: z.string(),
       now: Fields,
-      /** What stood there before. */
+      /** All that stood there before: it may be removed meanwhile. */
       was: Fields,
     }),
   ),
 )
+
+const family = 'crew-form:'
 
 const isWritten = (part: Part) => (writtenFields as readonly Field[]).includes(part[0])
 const valuesOf = (part: Part, of: Partial<VuzezIdentity> | Fields): Fields =>
@@ -42,7 +49,7 @@ const isSame = (part: Part, one: Partial<VuzezIdentity> | Fields, other: Partial
  * gives way.
  */
 export function useSpecialistForm(identity: VuzezIdentity, isNew: boolean) {
-  const { edit, write } = useOwnEdit(edits, `crew-form:${isNew ? 'new' : identity.id}:`)
+  const { edit, write } = useOwnEdit(edits, family + (isNew ? 'new:' : `${identity.id}:`))
   const { now = {}, was = {}, id = identity.id } = edit ?? {}
   const begun = parts.filter((part) => part[0] in now && (isWritten(part) || isSame(part, was, identity)))
   const form: VuzezIdentity = { ...identity, id }
@@ -57,10 +64,11 @@ export function useSpecialistForm(identity: VuzezIdentity, isNew: boolean) {
       (part) => (begun.includes(part) || part.some((field) => field in next)) && !isSame(part, changed, identity),
     )
     const before = left.flatMap((part) =>
-      Object.entries(valuesOf(part, isWritten(part) && part[0] in was ? was : identity)),
+      Object.entries(valuesOf(part, isWritten(part) && begun.includes(part) ? was : identity)),
     )
+    const all = parts.flatMap((part) => Object.entries(valuesOf(part, identity)))
     const after = left.flatMap((part) => part.map((field) => [field, changed[field] ?? null]))
-    write?.(left.length ? { id, now: Object.fromEntries(after), was: Object.fromEntries(before) } : null)
+    write?.(left.length ? { id, now: Object.fromEntries(after), was: Object.fromEntries([...all, ...before]) } : null)
   }
 
   return {
@@ -74,4 +82,48 @@ export function useSpecialistForm(identity: VuzezIdentity, isNew: boolean) {
     change,
     finish: () => write?.(null),
   }
+}
+
+/** Somebody whose form was begun and isn't saved. */
+export interface LeftForm {
+  /** As it was when they began. A new one has no name. */
+  identity: VuzezIdentity
+  /** As it would be called. */
+  name: string
+  /** It has no place in the crew: it is new, or was removed meanwhile. */
+  isAlone: boolean
+}
+
+/** By their ids; `new` for one that isn't there yet. Looks again when `moment` is another. */
+export function useLeftForms(moment: unknown): ReadonlyMap<string, LeftForm> {
+  const { crew } = useCrew()
+  const [forms, setForms] = useState<ReadonlyMap<string, LeftForm>>(new Map())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever is removed leaves their form behind
+  useEffect(() => {
+    const begin = latest()
+    async function look() {
+      const isLatest = begin()
+      const [left, changes] = await Promise.all([edits.left(family), readChanges()])
+      const isRemoved = (id: string) => changes.some((change) => change.id === id && !change.identity)
+      const all = [...left].map(([about, { now, was }]): [string, LeftForm] => {
+        const id = about.slice(family.length, -1)
+        const isNew = id === 'new'
+        const { name, purpose, color, instructions, ...choices } = was
+        const identity: VuzezIdentity = {
+          ...{ ...choices, id, name: isNew ? '' : name || id },
+          ...{ purpose: purpose ?? '', color: color ?? 'scout', instructions: instructions ?? undefined },
+        }
+        return [id, { identity, name: now['name'] || identity.name, isAlone: isNew || isRemoved(id) }]
+      })
+      if (isLatest()) setForms(new Map(all))
+    }
+    const again = () => void look().catch(() => {})
+    again()
+    const off = onRecordsChanged((keys) => keys.some((key) => key.startsWith(family)) && again())
+    return () => {
+      begin()
+      off()
+    }
+  }, [moment, crew])
+  return forms
 }

@@ -23,6 +23,8 @@ interface Seat<Edit> {
 /** Too much to be written down at every key. */
 const heavyLetters = 64 * 1024
 
+const lockOf = (key: string) => `ridavuz.${key}`
+
 let last: Promise<unknown> = Promise.resolve()
 
 /** Edits of one kind, for `useOwnEdit`. */
@@ -49,7 +51,7 @@ export function createOwnEdits<Schema extends z.ZodType>(schema: Schema) {
   /** Null when another window has it. */
   const take = (key: string): Promise<Seat<Edit> | null> =>
     new Promise((answer) => {
-      void navigator.locks.request(`ridavuz.${key}`, { ifAvailable: true }, (lock) => {
+      void navigator.locks.request(lockOf(key), { ifAvailable: true }, (lock) => {
         if (!lock) return answer(null)
         return new Promise<void>((leave) => answer({ key, store: storeOf(key), leave }))
       })
@@ -72,13 +74,31 @@ export function createOwnEdits<Schema extends z.ZodType>(schema: Schema) {
     return seat
   }
 
-  return sitDown
+  /** What this window would go on with: its own, and what windows have left that are gone. By what it is about. */
+  async function left(family: string): Promise<Map<string, Edit>> {
+    const mine = [...own.values()].map(({ key }) => key)
+    await Promise.all(mine.map(flushRecord))
+    const [records, locks] = await Promise.all([readRecordsWithPrefix(family), navigator.locks.query()])
+    const others = (locks.held ?? []).flatMap(({ name }) => (mine.some((key) => lockOf(key) === name) ? [] : name))
+    return new Map(
+      records.flatMap(({ key, value }) => {
+        const edit = others.includes(lockOf(key)) ? null : read(schema, value)
+        return edit ? [[key.slice(0, key.lastIndexOf(':') + 1), edit]] : []
+      }),
+    )
+  }
+
+  return { sitDown, left }
 }
 
 const nobody = createStore(() => ({ edit: null }))
 
+interface OwnEdits<Edit> {
+  sitDown(about: string): Promise<Seat<Edit>>
+}
+
 /** `about` is how their records begin. `write` is null until it is known what was begun. */
-export function useOwnEdit<Edit>(sitDown: (about: string) => Promise<Seat<Edit>>, about: string) {
+export function useOwnEdit<Edit>({ sitDown }: OwnEdits<Edit>, about: string) {
   const [seat, setSeat] = useState<Seat<Edit> | null>(null)
   useEffect(() => {
     let isOver = false

@@ -1,11 +1,14 @@
 /** A fact in the sheet. One that waits for an answer has a ground. */
 import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { formatShortDate } from '#renderer/content/display/labels.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { fieldOf } from './begun.ts'
 import type { MemoryFact } from './lens.ts'
+import { factIn, useToldFact } from './lensStore.ts'
 import styles from './memory.module.css'
-import type { FactActions } from './useFactActions.ts'
+import { type FactActions, newFact } from './useFactActions.ts'
 
 interface RowProps {
   fact: MemoryFact
@@ -67,10 +70,12 @@ interface FactRowProps extends RowProps {
   name: string
   /** It was just written. */
   takesFocus: boolean
+  /** Somebody has begun to change it. */
+  isBegun: boolean
   onEdit(): void
 }
 
-export function FactRow({ fact, name, actions, takesFocus, onEdit }: FactRowProps): ReactNode {
+export function FactRow({ fact, name, actions, takesFocus, isBegun, onEdit }: FactRowProps): ReactNode {
   const row = useRef<HTMLLIElement>(null)
   useLayoutEffect(() => passFocusOn(row.current), [])
   useLayoutEffect(() => {
@@ -91,6 +96,7 @@ export function FactRow({ fact, name, actions, takesFocus, onEdit }: FactRowProp
             ? translate('your_vuzez.memory.from_you', { date })
             : translate('your_vuzez.memory.from_vuzez', { name, date })}
         </small>
+        {isBegun && <Unsaved id={fact.id} />}
       </span>
       <span className={styles.later}>
         <Button {...change} variant="ghost" data-memory-edit="" onClick={onEdit}>
@@ -100,6 +106,48 @@ export function FactRow({ fact, name, actions, takesFocus, onEdit }: FactRowProp
           {translate('your_vuzez.memory.remove')}
         </Button>
       </span>
+    </li>
+  )
+}
+
+const Unsaved = ({ id }: { id: string }) =>
+  useKeptText(fieldOf(id)).text && <small data-memory-unsaved="">{translate('editor.unsaved')}</small>
+
+interface BegunRowProps {
+  /** Of the fact that the words are about; `newFact` for one that isn't there yet. */
+  id: string
+  /** It is there, but somebody is asked about it. */
+  isKnown: boolean
+  onEdit(id: string): void
+}
+
+/** Words that aren't saved and whose fact has no row. What they were about may be forgotten: then they go on as a new one. */
+export function BegunRow({ id, isKnown, onEdit }: BegunRowProps): ReactNode {
+  const words = useId()
+  const begun = useKeptText(fieldOf(id))
+  const added = useKeptText(fieldOf(newFact))
+  const isNew = id === newFact
+  const memory = useToldFact(isKnown || isNew || !begun.text ? null : id, 0)
+  // One about another folder has its row there.
+  if (!begun.text || !(isKnown || isNew || factIn(memory, id) === null)) return null
+
+  function goOn() {
+    if (isKnown || isNew) return onEdit(id)
+    added.write([added.text, begun.text].filter(Boolean).join('\n'))
+    begun.finish(begun.text)
+    onEdit(newFact)
+  }
+  return (
+    <li ref={passFocusOn} className={styles.fact} data-memory-begun={id}>
+      <span className={styles.words}>
+        <span id={words} dir="auto">
+          {begun.text}
+        </span>
+        <small>{translate('editor.unsaved')}</small>
+      </span>
+      <Button variant="ghost" data-size="compact" aria-describedby={words} onClick={goOn}>
+        {translate('your_vuzez.memory.edit')}
+      </Button>
     </li>
   )
 }

@@ -4,7 +4,7 @@ import { useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
-import { CandidateRow, FactRow, passFocusOn } from './FactRows.tsx'
+import { BegunRow, CandidateRow, FactRow, passFocusOn } from './FactRows.tsx'
 import { isCandidate, type MemoryFact } from './lens.ts'
 import { MemoryFactEditor } from './MemoryFactEditor.tsx'
 import styles from './memory.module.css'
@@ -16,13 +16,15 @@ interface FactSectionProps {
   found: readonly MemoryFact[]
   isSearched: boolean
   actions: FactActions
+  /** What somebody has written about, and may not have saved. */
+  begun: ReadonlySet<string>
   /** The id of the fact that is being written, here or in the other section. */
   writing: string | null
   setWriting: Dispatch<SetStateAction<string | null>>
 }
 
 export function FactSection(props: FactSectionProps): ReactNode {
-  const { section, all, found, isSearched, actions, writing, setWriting } = props
+  const { section, all, found, isSearched, actions, begun, writing, setWriting } = props
   const name = useVuzezStatus(({ name }) => name)
   /** That of the last one: there the person goes on, once. */
   const [written, setWritten] = useState<string | null>(null)
@@ -30,17 +32,26 @@ export function FactSection(props: FactSectionProps): ReactNode {
     if (written !== null) setWritten(null)
   }, [written])
   /** What is being written about. It stays until the person has done with it, whatever becomes of it meanwhile. */
-  const [begun, setBegun] = useState<MemoryFact | null>(null)
+  const [opened, setOpened] = useState<MemoryFact | null>(null)
   const { busy } = actions
   const here = found.filter((fact) => fact.section === section)
   const waiting = here.filter(isCandidate)
   const asked = new Set(waiting.map(({ replaces }) => replaces))
-  const open = begun?.id === writing ? begun : null
+  const open = opened?.id === writing ? opened : null
   const isLost = open !== null && !all.some(({ id }) => id === open.id)
   const known = here.filter((fact) => !isCandidate(fact) && !asked.has(fact.id) && fact.id !== open?.id)
   if (open) known.push(all.find(({ id }) => id === open.id) ?? open)
   known.sort((a, b) => b.at - a.at)
+  const elsewhere = [...begun].filter((id) => {
+    const about = all.find((fact) => fact.id === id)
+    return id !== writing && !known.some((fact) => fact.id === id) && (about?.section ?? 'you') === section
+  })
   const heading = `memory-${section}`
+
+  function edit(id: string) {
+    setOpened(all.find((fact) => fact.id === id) ?? null)
+    setWriting(id)
+  }
 
   function close() {
     setWritten(writing)
@@ -86,13 +97,15 @@ export function FactSection(props: FactSectionProps): ReactNode {
               key={fact.id}
               {...{ fact, name, actions }}
               takesFocus={written === fact.id}
-              onEdit={() => {
-                setBegun(fact)
-                setWriting(fact.id)
-              }}
+              isBegun={begun.has(fact.id)}
+              onEdit={() => edit(fact.id)}
             />
           ),
         )}
+        {!isSearched &&
+          elsewhere.map((id) => (
+            <BegunRow key={id} id={id} isKnown={all.some((fact) => fact.id === id)} onEdit={edit} />
+          ))}
         {here.length === 0 && !isSearched && (
           <li className={styles.quiet}>{translate(`your_vuzez.memory.empty_${section}`, { name })}</li>
         )}

@@ -1,12 +1,12 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { longestFact } from '#core/engine/memory.ts'
-import { type KeptText, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
+import { fieldOf } from './begun.ts'
 import styles from './memory.module.css'
-import { newFact } from './useFactActions.ts'
 
 interface MemoryFactEditorProps {
   /** Of the fact. */
@@ -25,13 +25,11 @@ interface MemoryFactEditorProps {
 /** One fact in words. Until they are saved or given up, they are there again whenever somebody goes on with them. */
 export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
   const { id, first, isLost = false, label, labelHidden = false, onSave, onClose } = props
-  const { text, write, finish } = useKeptText(`memory ${id}`, first)
+  const { text, write, finish } = useKeptText(fieldOf(id), first)
   const field = useRef<HTMLTextAreaElement>(null)
   const written = text.trim()
-  const handOver = useHandOver(isLost && written !== first, { text, finish })
 
   function giveUp() {
-    handOver.current = null
     finish(text)
     onClose()
   }
@@ -39,7 +37,6 @@ export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
   async function save() {
     if (written === first && !isLost) return giveUp()
     if (!written) return
-    handOver.current = null
     if (await onSave(written)) finish(text)
   }
 
@@ -83,20 +80,4 @@ export function MemoryFactEditor(props: MemoryFactEditorProps): ReactNode {
       </div>
     </div>
   )
-}
-
-/** Nothing leads to a fact that is forgotten: words that are left there are those of a new one. */
-function useHandOver(isWanted: boolean, { text, finish }: Pick<KeptText, 'text' | 'finish'>) {
-  const added = useKeptText(`memory ${newFact}`)
-  const handOver = useRef<(() => void) | null>(null)
-  useLayoutEffect(() => {
-    handOver.current = !isWanted
-      ? null
-      : () => {
-          added.write([added.text, text].filter(Boolean).join('\n'))
-          finish(text)
-        }
-  })
-  useLayoutEffect(() => () => handOver.current?.(), [])
-  return handOver
 }

@@ -12,6 +12,7 @@ import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { leavesFocusAround } from './FactRows.tsx'
+import { useBegunFacts } from './begun.ts'
 import { FactSection } from './FactSection.tsx'
 import { disableMemory, enableMemory, isCandidate, type MemoryFact } from './lens.ts'
 import { reloadMemoryLens, useMemoryLens } from './lensStore.ts'
@@ -62,6 +63,7 @@ function Facts({ facts }: { facts: readonly MemoryFact[] }) {
   const actions = useFactActions()
   const [query, setQuery] = useState('')
   const [writing, setWriting] = useState<string | null>(null)
+  const begun = useBegunFacts(writing)
   const here = facts.filter(({ id }) => !gone.has(id))
   const isLong = here.filter((fact) => !isCandidate(fact)).length > fewFacts
   const sought = isLong ? query.trim().toLowerCase() : ''
@@ -83,7 +85,7 @@ function Facts({ facts }: { facts: readonly MemoryFact[] }) {
       {(['you', 'learned'] as const).map((section) => (
         <FactSection
           key={section}
-          {...{ section, found, actions, writing, setWriting }}
+          {...{ section, found, actions, begun, writing, setWriting }}
           all={here}
           isSearched={sought !== ''}
         />

@@ -145,9 +145,26 @@ test('words that are being written stay, whatever the agent does to their fact m
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('textbox')).not.toBeInTheDocument()
   expect(document.activeElement).not.toBe(document.body)
-  await button('Add something').click()
+  await page.getByRole('listitem').filter({ hasText: 'Likes tea with milk and' }).getByRole('button').click()
   await expect.element(page.getByRole('textbox')).toHaveValue('Likes tea with milk and')
   await button('Cancel').click()
+  await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
+})
+
+test('words that were left about a fact are seen, also once it is forgotten', async () => {
+  const engine = remembering({ sea: { text: 'Likes the sea' }, hill: { text: 'Likes hills' } })
+  showInWindow(<MemoryView />, engine)
+  await page.getByText('Likes the sea').hover()
+  await page.getByRole('listitem').filter({ hasText: 'sea' }).getByRole('button', { name: 'Edit' }).click()
+  await userEvent.keyboard(' in winter{Escape}')
+  await expect.element(page.getByRole('listitem').filter({ hasText: 'sea' })).toHaveTextContent('Not saved yet')
+  delete engine.facts['sea']
+  dispatchEvent(new Event('focus'))
+  await expect.poll(texts).toEqual(['Likes hills'])
+  await page.getByRole('listitem').filter({ hasText: 'Likes the sea in winter' }).getByRole('button').click()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(texts).toEqual(['Likes hills', 'Likes the sea in winter'])
+  await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
 })
 
 test('what is forgotten stays forgotten when the window closes at once', async () => {
