@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
@@ -79,6 +79,13 @@ test('windows come back where they were, and a second start hands over what it w
   expect(await third.quit()).toBe(0)
 })
 
+/** The Engine that the browser's companion is led to, by its folder; null when there is none. */
+function companionTarget({ environment }: Place): string | null {
+  const path = join(environment.RIDAVUZ_HOME!, 'chromeossel/chrome-target.json')
+  return existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')).workspace : null
+}
+const leadCompanion = (page: Page) => page.evaluate("ridavuz.chromeTarget('connect')")
+
 test('a window that goes to another folder takes along what is open, and what still has to leave', async () => {
   const place = placeForTest()
   const other = join(place.root, 'other')
@@ -97,9 +104,14 @@ test('a window that goes to another folder takes along what is open, and what st
   await window.approval.getByRole('button', { name: 'Allow once' }).click()
   await window.send('find needle', 'Control+Enter')
   await expect.poll(window.queued).toEqual(['find needle'])
+  expect(await leadCompanion(application.page)).toEqual({ status: 'selected' })
+  expect(companionTarget(place)).toBe(place.folder)
   await window.open('find elsewhere')
   await until('the window is there', () => engineRecords(place).length === 2)
   await window.talk('list .')
+  expect(companionTarget(place)).toBe(null)
+  expect(await leadCompanion(application.page)).toEqual({ status: 'selected' })
+  expect(companionTarget(place)).toBe(other)
 
   const before = (await engine.threads()).find(({ id }) => id !== elsewhere)!
   const said = async () => {
@@ -107,4 +119,6 @@ test('a window that goes to another folder takes along what is open, and what st
     return items.filter(({ kind }) => kind === 'user_message').map(({ detail }) => detail)
   }
   await expect.poll(said).toEqual(['list', 'run sleep 3', 'find needle'])
+  await application.closeWindow(application.page)
+  await until('the companion is led nowhere', () => companionTarget(place) === null)
 })

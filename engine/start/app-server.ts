@@ -46,6 +46,7 @@ import { createRunner, type FolderState } from '#engine/threads/runner.ts'
 import { readOlder } from '#engine/threads/said.ts'
 import { createTakeover } from '#engine/threads/takeover.ts'
 import { loadThread } from '#engine/threads/threads.ts'
+import { openPrivateSocket } from './privateSocket.ts'
 
 export interface AppServerNeeds {
   host: string
@@ -251,11 +252,15 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     server.once('error', failed)
     server.listen(port, host, done)
   })
+  const closeSocket = openPrivateSocket({
+    ...{ server, log, runtime: needs.runtime, workspace: needs.workspace, id: store.alive.id },
+  })
   readOlder({ store, clock, signal: closing.signal }).catch((error) =>
     log(`Older conversations aren’t all found by their words yet: ${String(error)}`),
   )
 
   async function stop() {
+    closeSocket()
     schedule?.stop()
     missions.rest()
     await Promise.all([runner.stop(), jobs.stop()])

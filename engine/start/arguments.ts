@@ -2,6 +2,8 @@ export type Command =
   | { kind: 'version' }
   | { kind: 'app-server'; host: string; port: number }
   | { kind: 'sign-in'; server: string }
+  /** Tells who the running Engine is that a line on the input names. */
+  | { kind: 'describe' }
   | { kind: 'mistake'; message: string }
 
 const usage = `Usage: ridavuz app-server --http --host 127.0.0.1 --port <port>
@@ -17,6 +19,10 @@ export function readArguments(words: string[]): Command {
     return isWhole ? { kind: 'sign-in', server } : mistake('Say which connector you want to sign in to.')
   }
   if (words[0] !== 'app-server') return mistake(words[0] ? `Unknown command: ${words[0]}` : 'What should it do?')
+  if (words.includes('--describe-target')) {
+    const isWhole = words.slice(1).join(' ') === '--stdio --attach-only --native-runtime --describe-target'
+    return isWhole ? { kind: 'describe' } : mistake('It describes only an Engine that runs.')
+  }
   const given = new Map<string, string>()
   for (let at = 1; at < words.length; at++) {
     const name = words[at] ?? ''

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { createServer as createHttpServer } from 'node:http'
+import { existsSync, mkdirSync, readdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -19,8 +19,8 @@ afterAll(() => engines.end())
 const secret = { RIDAVUZ_RUNTIME_TOKEN: token }
 const server = ['app-server', '--http']
 
-async function outcome(words: string[], environment: Record<string, string>) {
-  const child = engines.launch(words, environment)
+async function outcome(words: string[], environment: Record<string, string>, inside?: string[]) {
+  const child = engines.launch(words, environment, inside)
   const [out, err] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'exit')])
   return { code: child.exitCode, out, err }
 }
@@ -128,3 +128,35 @@ it('hears what is said in a folder where pipes lie in place of files', async () 
   expect((await engine.ask('GET', '/v1/skills')).body.warnings).toHaveLength(skills.length)
   expect((await engine.run(await engine.createThread(), 'Hello')).at(-1)?.event).toBe('turn.completed')
 }, 30_000)
+
+it('tells a program that it started who a running Engine is, and answers at a socket of its own', async () => {
+  const engine = await engines.start()
+  const folder = realpathSync(engines.folder)
+  const describe = (params: object) => {
+    const given = { contract_version: 1, workspace: folder, expected_pid: engine.pid, config_path: null }
+    const asked = { ...given, expected_data_dir: join(folder, 'runtime'), ...params }
+    const question = { jsonrpc: '2.0', id: 'chrome-describe-1', method: 'runtime/describe-target', params: asked }
+    const words = ['app-server', '--stdio', '--attach-only', '--native-runtime', '--describe-target']
+    return outcome(words, {}, ['sh', '-c', `printf '%s\\n' '${JSON.stringify(question)}' | "$0" "$@"`])
+  }
+  const { code, out } = await describe({})
+  expect([code, out.indexOf('\n')]).toEqual([0, out.length - 1])
+  const { workspace, expect_owner: owner } = JSON.parse(out).result
+  expect([workspace, owner.pid, owner.data_dir]).toEqual([folder, engine.pid, join(folder, 'runtime')])
+
+  const ask = async (headers: Record<string, string>) => {
+    const asked = request({ socketPath: owner.socket_path, path: '/v1/runtime/info', headers }).end()
+    const [answer] = await once(asked, 'response')
+    answer.resume()
+    return answer.statusCode
+  }
+  expect([await ask({}), await ask({ authorization: `Bearer ${token}` })]).toEqual([401, 200])
+  expect(await describe({ workspace: '/' })).toMatchObject({ code: 1, out: '' })
+
+  await engine.kill()
+  expect(await describe({})).toMatchObject({ code: 1, out: '' })
+  const next = await engines.start()
+  expect(readdirSync(join(folder, 'runtime/sockets'))).not.toContain(String(engine.pid))
+  expect(await next.stop()).toBe(0)
+  expect(existsSync(join(folder, 'runtime/sockets', String(next.pid)))).toBe(false)
+})

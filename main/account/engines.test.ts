@@ -74,6 +74,7 @@ async function createWorld() {
       updateStateForPages: () => null,
       lastRunUnexpected: () => false,
       unreadableSessionCount: () => 0,
+      hasCompanion: () => false,
       retireInactiveGrants: () => {},
     },
   })

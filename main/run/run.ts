@@ -38,6 +38,8 @@ export interface StartOptions {
   environment: Environment
   /** In a process group of its own, so that a signal to the group reaches whatever it starts (not on Windows). */
   group?: boolean
+  /** All that it gets to read. */
+  input?: string
 }
 
 export function startProgram(path: string, args: readonly string[], options: StartOptions): Program {
@@ -53,7 +55,7 @@ export function startProgram(path: string, args: readonly string[], options: Sta
     child = spawn(path, args, {
       cwd: options.folder,
       env: options.environment,
-      stdio: withoutTerminals(['ignore', 'pipe', 'pipe']),
+      stdio: withoutTerminals([options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe']),
       detached: options.group === true && process.platform !== 'win32',
       windowsHide: true,
     })
@@ -64,6 +66,8 @@ export function startProgram(path: string, args: readonly string[], options: Sta
   // A program that can't be started for want of free files has no output at all.
   child?.stdout?.on('data', output.tell)
   child?.stderr?.on('data', errorOutput.tell)
+  // Who doesn't read it says by its end what that means.
+  child?.stdin?.on('error', () => {}).end(options.input)
   child?.on('exit', (code, signal) => {
     exit = { code, signal }
     exited.tell(exit)

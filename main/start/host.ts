@@ -15,6 +15,7 @@ import { type BrowserService, createBrowser } from '#main/browser/browser.ts'
 import { type BrowserPrefsService, createBrowserPrefs } from '#main/browserPrefs/browserPrefs.ts'
 import { createBrowserTools } from '#main/browserTools/browserTools.ts'
 import { type ConnectorServices, createConnectorServices } from '#main/connectors/connectors.ts'
+import { type ChromeTarget, createChromeTarget } from '#main/chromeTarget/chromeTarget.ts'
 import { type ComputerUse, createComputerUse } from '#main/computerUse/computerUse.ts'
 import type { OwnConsole } from '#main/diagnostics/console.ts'
 import { createDisplays } from '#main/display/display.ts'
@@ -157,7 +158,7 @@ export function createHost(ground: Ground) {
     broadcastHostState: () => state.broadcastHostState(),
     runsByItself: () => tray.hasActiveAutomations(),
     setAccountRefreshScope: (scope) => account.setAccountRefreshScope(scope),
-    releaseChromeTarget: services.releaseChromeTarget,
+    releaseChromeTarget: (engine) => chromeTarget.releaseChromeTarget(engine),
   })
   const replay = engines.REPLAY_MODE
   const account: Account = createAccount({
@@ -210,7 +211,10 @@ export function createHost(ground: Ground) {
     engines,
     account,
     folders,
-    services: { ...services, ...updates, ...diagnostics, ...plugins },
+    services: {
+      ...{ ...services, ...updates, ...diagnostics, ...plugins },
+      hasCompanion: () => chromeTarget.hasCompanion(),
+    },
   })
   const windows: AppWindows = createAppWindows({
     shell,
@@ -287,6 +291,12 @@ export function createHost(ground: Ground) {
       ...search,
       ...simulators,
     },
+  })
+  const chromeTarget: ChromeTarget = createChromeTarget({
+    ...ground,
+    replay: () => replay,
+    fence: bridge.fence,
+    canonicalFolder: history.canonicalFolder,
   })
   const displays = createDisplays({ clock, fetch, uuid: randomUUID, fence: bridge.fence, logError })
   const board = createVuzezBoard({ shell, clock, windowContexts, engines, account, state, logError })
@@ -416,6 +426,7 @@ export function createHost(ground: Ground) {
       ports.handlers,
       simulators.handlers,
       displays.handlers,
+      chromeTarget.handlers,
       notices.handlers,
       board.handlers,
       floating.handlers,

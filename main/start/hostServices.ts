@@ -7,26 +7,22 @@ import type { EngineSupervisor } from '#main/engine/supervisor.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 
 /** Channels that one later service answers alone. */
-type LaterInvocation = Extract<WindowInvocation, 'vl:provider-sign-in' | 'vl:find-plugin-catalogs' | 'vl:chrome-target'>
+type LaterInvocation = Extract<WindowInvocation, 'vl:provider-sign-in' | 'vl:find-plugin-catalogs'>
 
 export interface HostServices {
   handlers: Handlers<WindowContext, LaterInvocation>
-
-  releaseChromeTarget(engine: EngineSupervisor | null): Promise<void>
 
   watchEngineForComputerUse(engine: EngineSupervisor): void
 }
 
 export const createHostServices = (): HostServices => ({
   handlers: noAnswers,
-  releaseChromeTarget: async () => {},
   watchEngineForComputerUse() {},
 })
 
 const noAnswers: HostServices['handlers'] = {
   'vl:provider-sign-in': (_, command) => signInFlow(command),
   'vl:find-plugin-catalogs': () => [],
-  'vl:chrome-target': () => ({ status: 'unavailable' }),
 }
 
 const signInFlow = (command: string | { command: string }) => ({

@@ -43,6 +43,7 @@ function createTestStates({ environment = {}, ...options }: TestOptions = {}) {
       updateStateForPages: () => null,
       lastRunUnexpected: () => false,
       unreadableSessionCount: () => 0,
+      hasCompanion: () => false,
       retireInactiveGrants() {},
     },
   })

@@ -25,6 +25,7 @@ export interface HostStatesNeeds extends LastPersonNeeds, Pick<DiskSpaceNeeds, '
     updateStateForPages(): UpdateState | null
     lastRunUnexpected(): boolean
     unreadableSessionCount(): number
+    hasCompanion(): boolean
     /** Withdraws what plugins' interfaces in a page may do, where window, Engine or account are others now. */
     retireInactiveGrants(page: Page): void
   }
@@ -97,6 +98,7 @@ export function createHostStates(needs: HostStatesNeeds) {
       ...(unreadableSessions > 0 && { unreadableSessions }),
       ...(freeBytes !== null && { disk: { freeBytes } }),
       ...(shell.app.assistiveTech === true && { assistiveTech: true }),
+      ...(services.hasCompanion() && { chromeCompanion: true }),
     }
   }
 

@@ -14,6 +14,7 @@ import { SelectSettingRow, SettingRow } from '#renderer/shell/pieces/settings/ro
 import { ActuationRulesRow } from './ActuationRulesRow.tsx'
 import styles from './browser.module.css'
 import { BrowsingDataRow } from './BrowsingDataRow.tsx'
+import { ChromeTargetRow } from './ChromeTargetRow.tsx'
 import { useBrowserPrefs } from './useBrowserPrefs.ts'
 
 export function BrowserPage(): ReactNode {
@@ -30,6 +31,7 @@ export function BrowserPage(): ReactNode {
             </SettingsEngineGate>
           ),
           browser_actuation_rules: <ActuationRulesRow />,
+          chrome_target: <ChromeTargetRow />,
         }}
       />
     </>

@@ -2,7 +2,8 @@ import { expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { BrowserPrefs, BrowserPrefsPatch } from '#core/records/browser.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
-import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
+import { hostState } from '#renderer/foundation/state/testing/world.ts'
+import { openSettingsWindow, shownRows } from '#renderer/settings/testing/settings.tsx'
 import { parseRuleLines } from './rules.ts'
 
 function open(agentRules: BrowserPrefs['agentRules'] = { allow: [], deny: [] }) {
@@ -34,7 +35,7 @@ function open(agentRules: BrowserPrefs['agentRules'] = { allow: [], deny: [] }) 
   return {
     stored,
     show: (more: Parameters<typeof openSettingsWindow>[0] = {}) =>
-      openSettingsWindow({ ...more, at: '/browser', host: { browserPrefs } }),
+      openSettingsWindow({ ...more, at: '/browser', host: { browserPrefs, ...more.host } }),
   }
 }
 
@@ -74,6 +75,31 @@ it('browsing data goes only after a question, which stays when that fails', asyn
   await confirm.click()
   await expect.element(confirm).not.toBeInTheDocument()
   expect(stored.cleared).toBe(1)
+})
+
+it('the browser’s companion is led to this folder, where there is one', async () => {
+  const { show } = open()
+  const asked: string[] = []
+  let status: 'selected' | 'disconnected' | 'unavailable' = 'selected'
+  const chromeTarget = async (command: string) => {
+    asked.push(command)
+    return { status }
+  }
+  show({ host: { chromeTarget } })
+  await expect.element(button('Edit')).toBeVisible()
+  expect(shownRows()).not.toContain('chrome_target')
+
+  show({ host: { chromeTarget }, state: { ...hostState(), chromeCompanion: true } })
+  await button('Connect Chrome to this folder').click()
+  await expect.element(page.getByText('Connect from Chrome to continue.')).toBeVisible()
+  status = 'unavailable'
+  await button('Disconnect').click()
+  await expect.element(page.getByText('Chrome connection is unavailable.')).toBeVisible()
+  status = 'disconnected'
+  await button('Disconnect').click()
+  await expect.element(page.getByText('Running work continues.')).toBeVisible()
+  await expect.element(button('Disconnect')).not.toBeInTheDocument()
+  expect(asked).toEqual(['connect', 'disconnect', 'disconnect'])
 })
 
 it('rules that couldn’t be read are never replaced by empty ones', async () => {

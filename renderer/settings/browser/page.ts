@@ -18,6 +18,13 @@ export default settingsPage('browser', {
         terms: 'use_browser agent browser tools websites pages off disable',
       },
       browser_actuation_rules: { terms: 'allow deny block sites domains agent rules websites allowlist blocklist' },
+      chrome_target: {
+        label: 'chrome_target.connect',
+        line: 'chrome_target.line',
+        needs: ['api:chromeTarget'],
+        when: ({ hasCompanion }) => hasCompanion,
+        terms: 'chrome extension companion connect folder target',
+      },
     },
   },
 })

@@ -9,6 +9,8 @@ export interface SettingsCapabilities {
   /** The application updates itself. */
   hasUpdates: boolean
   hasDiagnostics: boolean
+  /** The program through which the person's own browser reaches an Engine is on this computer. */
+  hasCompanion: boolean
   hasUsageReporting: boolean
   hasTelemetrySchema: boolean
   engineVersion: string | null
@@ -58,6 +60,7 @@ export function settingsCapabilities({ api, host, layout, schema, config }: Know
     can: HOST_CAN,
     hasUpdates: Boolean(host.update),
     hasDiagnostics: Boolean(api.copyDiagnostics),
+    hasCompanion: host.chromeCompanion === true,
     hasUsageReporting: Boolean(api.usageReporting),
     hasTelemetrySchema: schema?.some(({ key }) => key === 'telemetry') === true,
     engineVersion: host.engine.version,

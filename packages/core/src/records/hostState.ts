@@ -74,5 +74,7 @@ export const HostState = z.strictObject({
   unreadableSessions: z.int().min(1).optional(),
   disk: z.strictObject({ freeBytes: z.number().min(0) }).optional(),
   assistiveTech: z.boolean().optional(),
+  /** The browser's companion is on this computer. */
+  chromeCompanion: z.boolean().optional(),
 })
 export type HostState = z.infer<typeof HostState>
