@@ -175,7 +175,8 @@ test('It is used in its picture: keys, choices and the clipboard', async () => {
 test('What a field suggests is chosen in the page, and a colour by whoever shows it', async () => {
   const off = view.onColourChooser(({ colour, choose }) => choose(colour === '#ff0000' ? '#00ff00' : colour))
   view.load(`${address}/fields`)
-  await until(() => view.title === 'Fields')
+  // Its title is there before its fields are.
+  await until(async () => view.title === 'Fields' && (await inView('document.readyState === "complete"')))
   const fruit = () => inView('document.querySelector("#fruit").value')
   await page('press(60, 30)')
   await page('stream.send({ kind: "text", text: "p" })')
