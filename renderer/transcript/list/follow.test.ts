@@ -34,16 +34,16 @@ test.each<[string, Partial<FollowState>, from: number, to: number, following: bo
   expect(nextFollowState(before, box, now)).toMatchObject({ following, lastScrollTop: box.scrollTop })
 })
 
-test('a very long reply is drawn only beside the view, under a selection, or with the focus', () => {
+test('a very long reply is drawn only beside the view, under a selection, or where the focus or a voice is', () => {
   const cells = Array.from(
     { length: 30 },
     () => ({ kind: 'reply', row: { text: 'x'.repeat(16_384) } }) as TranscriptCell,
   )
   const range = { startIndex: 10, endIndex: 11, overscan: 3, count: 30, lanes: 1 }
-  expect(cellsToDraw(range, cells, null, -1)).toEqual([9, 10, 11, 12])
-  expect(cellsToDraw(range, cells, [-1, -1], -1)).toEqual([7, 8, 9, 10, 11, 12, 13, 14])
-  expect(cellsToDraw(range, cells, null, 2)).toEqual([2, 9, 10, 11, 12])
-  const selected = cellsToDraw(range, cells, [17, 12], -1)
+  expect(cellsToDraw(range, cells, null, [-1, -1])).toEqual([9, 10, 11, 12])
+  expect(cellsToDraw(range, cells, [-1, -1], [])).toEqual([7, 8, 9, 10, 11, 12, 13, 14])
+  expect(cellsToDraw(range, cells, null, [5, 2])).toEqual([2, 5, 9, 10, 11, 12])
+  const selected = cellsToDraw(range, cells, [17, 12], [])
   expect(selected).toEqual([7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17])
-  expect(cellsToDraw(range, cells, [17, -1], -1)).toEqual(selected)
+  expect(cellsToDraw(range, cells, [17, -1], [])).toEqual(selected)
 })

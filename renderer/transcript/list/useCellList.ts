@@ -37,7 +37,8 @@ export function useCellList(
     getItemKey: useCallback((index: number) => order[index] ?? index, [order]),
     rangeExtractor(range) {
       const indexOf = (cell: CellElement) => (cell && scroller.current?.contains(cell) ? indexIn(order, cell) : -1)
-      return cellsToDraw(range, cells, selection?.map(indexOf) ?? null, indexOf(focusedCell(scroller.current)))
+      const stay = [focusedCell(scroller.current), cellAround(scroller.current?.querySelector(readAloud))].map(indexOf)
+      return cellsToDraw(range, cells, selection?.map(indexOf) ?? null, stay)
     },
     overscan: 6,
     paddingStart: airAbove,
@@ -85,22 +86,22 @@ function moveWithReader(list: CellList, before: Drawn, order: readonly string[])
 }
 
 /**
- * What has the focus stays however far away it is, or the focus would be lost. So does what a selection holds, or it
- * would be missing in what is copied. `selection` has the cells of its two ends, and -1 for one that lies outside.
+ * `stay`: what has the focus and what is read aloud stay however far away they are, or focus and voice would be lost. So
+ * does what a selection holds, or it would be missing in what is copied. `selection` has the cells of its two ends. -1
+ * stands for what lies outside.
  */
 export function cellsToDraw(
   range: Range,
   cells: readonly TranscriptCell[],
   selection: readonly number[] | null,
-  focused: number,
+  stay: readonly number[],
 ) {
   const indexes = defaultRangeExtractor(range).filter((index) => {
     const cell = cells[index]
     const isNear = index >= range.startIndex - 1 && index <= range.endIndex + 1
     return selection !== null || isNear || cell?.kind !== 'reply' || cell.row.text.length < longReply
   })
-  const drawn = new Set(indexes)
-  if (focused >= 0) drawn.add(focused)
+  const drawn = new Set([...indexes, ...stay.filter((index) => index >= 0)])
   const ends = selection?.filter((end) => end >= 0) ?? []
   // The pointer has left the transcript, which scrolls on meanwhile.
   if (ends.length === 1 && Math.abs(ends[0]! - range.startIndex) < farthestDrag) {
@@ -120,6 +121,7 @@ function indexIn(order: readonly string[], { dataset }: HTMLElement): number {
   return order[Number(index)] === cellId ? Number(index) : order.indexOf(cellId)
 }
 
+const readAloud = '[data-reply-tts]:not([data-reply-tts="idle"])'
 const popup = '[role="dialog"], [role="alertdialog"], [role="menu"]'
 const opener = ':is([aria-haspopup], [data-slot$="context-trigger"])[data-open]'
 

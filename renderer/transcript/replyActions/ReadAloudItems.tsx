@@ -25,15 +25,17 @@ export function ReadAloudItems({ text }: { text: string }): ReactNode {
   const reading = useRef<Reading | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text isn't the one that is read
   useEffect(() => () => reading.current?.stop(), [text])
-  if (!voice?.tts_available || !text.trim()) return null
+  // Whoever listens can also stop it while the Engine is away.
+  if (state === 'idle' && (!voice?.tts_available || !text.trim())) return null
 
-  function begin(voices: readonly string[]) {
+  function begin() {
+    const fail = (title: string) => void pageToasts.add({ title, data: { tone: 'error' } })
     const portions = spokenWords(text)
-    if (portions.length === 0) return
+    if (portions.length === 0) return fail(translate('reply.tts_nothing'))
     const chosen = readPref('tts-voice')
     reading.current = readAloud({
-      ...{ api, portions, tell: setState, voice: chosen && voices.includes(chosen) ? chosen : null },
-      fail: (title) => pageToasts.add({ title, data: { tone: 'error' } }),
+      ...{ api, portions, fail, tell: setState },
+      voice: chosen && voice?.tts_voices.includes(chosen) ? chosen : null,
     })
   }
 
@@ -45,7 +47,7 @@ export function ReadAloudItems({ text }: { text: string }): ReactNode {
         icon={icon}
         aria-busy={state === 'loading' || undefined}
         data-reply-tts={state}
-        onClick={() => (state === 'idle' ? begin(voice.tts_voices) : reading.current?.press())}
+        onClick={() => (state === 'idle' ? begin() : reading.current?.press())}
       />
       {(state === 'playing' || state === 'paused') && (
         <ToolbarItem

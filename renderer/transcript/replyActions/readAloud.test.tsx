@@ -1,7 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
+import { toBase64 } from '#renderer/foundation/attachments/images.ts'
+import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import { StyledToolbar } from '#renderer/kit/button/StyledToolbar.tsx'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { writeWav } from '#renderer/shell/voice/wav.ts'
+import { ReadAloudItems } from './ReadAloudItems.tsx'
 import { readAloud, type ReadingState } from './readAloud.ts'
 import { spokenWords } from './spokenWords.ts'
 
@@ -67,6 +73,46 @@ it('reads one portion after the other, and whoever begins silences who reads', a
   answer.give({ status: 500, body: null })
   await expect.poll(() => second.states.at(-1)).toBe('idle')
   expect([first.states, first.failures]).toEqual([['loading', 'idle'], []])
+})
+
+it('goes on where it was paused, also while it waits for more words', async () => {
+  const played = vi.spyOn(HTMLMediaElement.prototype, 'play')
+  const letGo = vi.spyOn(URL, 'revokeObjectURL')
+  const answer = later<RequestResult>()
+  const { begin, states, failures } = start(['One.', 'Two.'], (text) => (text === 'One.' ? spoken() : answer.promise))
+  const reading = begin()
+  await expect.poll(() => letGo.mock.calls.length).toBe(1)
+  reading.press()
+  reading.press()
+  expect(played).toHaveBeenCalledOnce()
+  answer.give(spoken())
+  await expect.poll(() => states).toEqual(['loading', 'playing', 'paused', 'playing', 'idle'])
+  expect([played.mock.calls.length, failures]).toEqual([2, []])
+})
+
+it('can be stopped while the Engine is away, and says of mere code that there is nothing to read', async () => {
+  const world = createWorld()
+  const minute = await toBase64(new Blob([writeWav([new Int16Array(500_000)], 8000)]))
+  world.answer = (line) => {
+    if (line === 'GET /v1/voice') return ok({ tts_available: true })
+    return line === 'POST /v1/voice/tts' ? ok({ ok: true, audio_base64: minute }) : undefined
+  }
+  const reply = (text: string) => (
+    <StyledToolbar aria-label="Reply">
+      <ReadAloudItems text={text} />
+    </StyledToolbar>
+  )
+  const { show, tell } = showInWindow(reply('Ahoy.'), { world })
+  await userEvent.click(page.getByRole('button', { name: 'Read aloud' }))
+  await expect.element(page.getByRole('button', { name: 'Pause reading' })).toBeVisible()
+  tell(hostState({}, null, 'starting'))
+  await userEvent.click(page.getByRole('button', { name: 'Stop reading' }))
+  await expect.element(page.getByRole('toolbar').getByRole('button')).not.toBeInTheDocument()
+
+  tell(hostState())
+  show(reply('```\nnpm test\n```'))
+  await userEvent.click(page.getByRole('button', { name: 'Read aloud' }))
+  await expect.element(page.getByText('Here are only code and addresses')).toBeVisible()
 })
 
 it.each([

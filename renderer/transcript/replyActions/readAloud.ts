@@ -30,6 +30,7 @@ let reading: Reading | null = null
 
 export function readAloud({ api, portions, voice, tell, fail }: ReadingNeeds): Reading {
   let state: ReadingState = 'loading'
+  /** Null between two portions. */
   let audio: HTMLAudioElement | null = null
   /** Lets go of the one that plays. */
   let release = () => {}
@@ -63,8 +64,16 @@ export function readAloud({ api, portions, voice, tell, fail }: ReadingNeeds): R
       audio = new Audio(url)
       audio.onended = () => done()
       audio.onerror = () => failed(new Error('This is no sound.'))
-      if (state !== 'paused') audio.play().then(() => state === 'loading' && become('playing'), failed)
+      if (state !== 'paused') start(audio)
     })
+
+  function start(sound: HTMLAudioElement) {
+    sound.play().then(
+      () => state === 'loading' && become('playing'),
+      // Paused before it could begin.
+      (error) => error.name === 'AbortError' || end(error),
+    )
+  }
 
   async function run() {
     let next = soundOf(portions[0]!)
@@ -78,6 +87,7 @@ export function readAloud({ api, portions, voice, tell, fail }: ReadingNeeds): R
       }
       await play(url)
       if (isOver()) return
+      audio = null
       URL.revokeObjectURL(url)
     }
     stop()
@@ -91,7 +101,7 @@ export function readAloud({ api, portions, voice, tell, fail }: ReadingNeeds): R
         audio?.pause()
       } else if (state === 'paused') {
         become('playing')
-        audio?.play().catch(end)
+        if (audio) start(audio)
       }
     },
     stop,
