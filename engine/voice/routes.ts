@@ -10,7 +10,7 @@ const refused = (reason: VoiceRefusal) => ok<{ ok: boolean; reason: string }>({ 
 export const voiceRoutes = (voice: Voice): Route[] =>
   answers(voiceLines, {
     async 'GET /v1/voice'() {
-      const { ears, mouth } = await voice.abilities()
+      const { ears, missing, mouth } = await voice.abilities()
       return ok({
         // The page records: this process has no microphone.
         available: false,
@@ -19,7 +19,7 @@ export const voiceRoutes = (voice: Voice): Route[] =>
         tts_voices: [...(mouth?.voices ?? [])],
         max_record_seconds: 60,
         max_upload_bytes: longestRecording,
-        asr: ears ?? { kind: 'none' },
+        asr: ears ?? { kind: 'none', missing },
       })
     },
     async 'POST /v1/voice/transcribe'({ body, signal }) {

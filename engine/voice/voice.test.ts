@@ -55,8 +55,10 @@ it('sends nobody’s voice to a provider while a program is named, be it that it
   const connections = () => [{ id: 'openai', connected: true, known: { hears: 'ear' } }] as never
   const catalog = { connections, routeTo: () => Promise.reject(new Error('asked')), noteCheck() {} }
   const missing = start({ catalog, voice: { listen: ['no-such-ears'] } })
-  expect(await missing('GET', '/v1/voice')).toMatchObject({ upload_available: false, asr: { kind: 'none' } })
-  expect(await hears(missing)).toEqual({ ok: false, reason: 'no_provider_auth' })
+  expect(await missing('GET', '/v1/voice')).toMatchObject({
+    ...{ upload_available: false, asr: { kind: 'none', missing: 'no-such-ears' } },
+  })
+  expect(await hears(missing)).toEqual({ ok: false, reason: 'no_recorder' })
   expect(await hears(start({ catalog, voice: { listen: command('process.exit(1)') } }))).toMatchObject({ ok: false })
 })
 

@@ -119,13 +119,17 @@ export function createVoice({ run, file, catalog, folder, log, clock = systemClo
   return {
     async abilities() {
       const [hears, speaks] = await Promise.all([ears(), mouth()])
-      return { ears: hears && { kind: hears.kind, model: 'model' in hears ? hears.model : null }, mouth: speaks }
+      return {
+        ears: hears && { kind: hears.kind, model: 'model' in hears ? hears.model : null },
+        missing: hears ? null : (file.read().voice.listen?.[0] ?? null),
+        mouth: speaks,
+      }
     },
 
     /** `wav`: 16 bits, one channel. */
     async listen(wav: Uint8Array, signal: AbortSignal): Promise<Heard> {
       const by = await ears()
-      if (!by) return { reason: 'no_provider_auth' }
+      if (!by) return { reason: file.read().voice.listen ? 'no_recorder' : 'no_provider_auth' }
       let said: string | null
       if (by.kind === 'program') said = (await ask(by.program, by.words, wav, signal))?.toString() ?? null
       else {

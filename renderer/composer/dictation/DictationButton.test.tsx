@@ -9,9 +9,9 @@ import { dictate, type Outcome } from './dictate.ts'
 
 vi.mock('./dictate.ts', { spy: true })
 
-function createVoiceWorld() {
+function createVoiceWorld(voice: object = { upload_available: true }) {
   const world = createWorld()
-  world.answer = (line) => (line === 'GET /v1/voice' ? ok({ upload_available: true }) : undefined)
+  world.answer = (line) => (line === 'GET /v1/voice' ? ok(voice) : undefined)
   return world
 }
 
@@ -31,6 +31,26 @@ it('Escape takes a dictation back, gives the microphone back and goes no further
   await expect.element(page.getByRole('button', { name: 'Dictate' })).toHaveFocus()
   await expect.poll(() => host.stopVoice.mock.calls.length).toBe(1)
   expect([silence.getTracks()[0]!.readyState, onText.mock.calls, onEscape.mock.calls]).toEqual(['ended', [], []])
+})
+
+it.each([
+  ['NotFoundError', 'There is no microphone.'],
+  ['NotAllowedError', 'Ridavuz isn’t allowed to use the microphone.'],
+  ['AbortError', 'Couldn’t turn your speech into text.'],
+])('says what it lacks on %s', async (name, words) => {
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValue(new DOMException('No.', name))
+  const host = { startVoice: async () => true, stopVoice: async () => {} }
+  showInWindow(<DictationButton disabled={false} onText={vi.fn()} />, { world: createVoiceWorld(), host })
+  await userEvent.click(page.getByRole('button', { name: 'Dictate' }))
+  await expect.element(page.getByText(words)).toBeVisible()
+})
+
+it('names the program that should listen and isn’t there, which no provider could take the place of', async () => {
+  const world = createVoiceWorld({ upload_available: false, asr: { kind: 'none', missing: 'my-ears' } })
+  showInWindow(<DictationButton disabled={false} onText={vi.fn()} />, { world })
+  await userEvent.click(page.getByRole('button', { name: 'Dictate' }))
+  await expect.element(page.getByText('names my-ears for dictation')).toBeVisible()
+  expect(page.getByRole('button', { name: 'Connect a model' }).elements()).toEqual([])
 })
 
 it.each<[string, Outcome, goesOn: boolean]>([

@@ -98,9 +98,14 @@ export function DictationButton({ disabled, onText }: DictationButtonProps): Rea
 }
 
 /** The page can always record. What is missing is who understands it, unless this Engine takes no recordings at all. */
+function setupHint({ upload_available, asr }: EngineVoice): string {
+  if (asr?.missing) return translate('composer.voice_no_program', { program: asr.missing })
+  return translate(upload_available === false ? 'composer.voice_no_key' : 'composer.voice_no_recorder')
+}
+
 function DictationSetup({ voice, onRead }: { voice: EngineVoice; onRead(): Promise<void> }) {
   const [isOpen, setOpen] = useState(false)
-  const needsProvider = voice.upload_available === false
+  const needsProvider = voice.upload_available === false && !voice.asr?.missing
   return (
     <Popover
       open={isOpen}
@@ -108,7 +113,7 @@ function DictationSetup({ voice, onRead }: { voice: EngineVoice; onRead(): Promi
       side="top"
       align="end"
       title={translate('composer.voice_setup_title')}
-      description={translate(needsProvider ? 'composer.voice_no_key' : 'composer.voice_no_recorder')}
+      description={setupHint(voice)}
       trigger={
         <IconButton
           label={translate('composer.dictate')}

@@ -6,7 +6,7 @@ import type { Off } from '#core/signal.ts'
 import { ask } from '#renderer/foundation/failure/ask.ts'
 import { toBase64 } from '#renderer/foundation/attachments/images.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { borrowMicrophone, hearMicrophone } from '#renderer/shell/voice/microphone.ts'
+import { borrowMicrophone, hearMicrophone, whyNoMicrophone } from '#renderer/shell/voice/microphone.ts'
 import { samplesIn, writeWav } from '#renderer/shell/voice/wav.ts'
 import { createRecording, RATE } from './recording.ts'
 
@@ -81,7 +81,11 @@ export function dictate({ api, voice, phase }: DictationNeeds): Dictation {
   return {
     stop: () => stop(),
     cancel: () => cancelled.abort(),
-    ended: run().catch(() => (signal.aborted ? 'cancelled' : { trouble: 'composer.voice_failed' })),
+    ended: run().catch((error) => {
+      if (signal.aborted) return 'cancelled'
+      const why = whyNoMicrophone(error)
+      return { trouble: why ? `vuzez.call.${why}` : 'composer.voice_failed' }
+    }),
   }
 }
 

@@ -6,6 +6,12 @@ export class NoMicrophone extends Error {
   override readonly name = 'NoMicrophone'
 }
 
+/** There is none, or the system doesn't give it. Null for any other failure. */
+export function whyNoMicrophone(error: unknown): 'no_microphone' | 'permission' | null {
+  const { name } = error as Error
+  return name === 'NotFoundError' ? 'no_microphone' : name === 'NotAllowedError' ? 'permission' : null
+}
+
 /** Given back once, by whoever has borrowed it: a later use isn't disturbed. */
 export async function borrowMicrophone(api: Pick<HostApi, 'startVoice' | 'stopVoice'>): Promise<Off> {
   if (!(await api.startVoice().catch(() => false))) throw new NoMicrophone('The host doesn’t lend the microphone.')

@@ -47,7 +47,7 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
   }, [isElsewhere])
 
   const runs = isRunning(state)
-  const phase = state === 'permission' ? 'error' : state
+  const phase = runs || state === 'ended' ? state : 'error'
   return (
     <section
       role="dialog"

@@ -7,10 +7,11 @@ import {
   hearMicrophone,
   type HeardMicrophone,
   NoMicrophone,
+  whyNoMicrophone,
 } from '#renderer/shell/voice/microphone.ts'
 import { createPlayback, type Playback, type Transcript } from './playback.ts'
 
-export type CallState = 'connecting' | 'live' | 'speaking' | 'permission' | 'error' | 'ended'
+export type CallState = 'connecting' | 'live' | 'speaking' | 'permission' | 'no_microphone' | 'error' | 'ended'
 
 export const isRunning = (state: CallState): boolean =>
   state === 'connecting' || state === 'live' || state === 'speaking'
@@ -116,8 +117,7 @@ export function startCall({ api, provider, model, tell, said }: CallNeeds): Voic
     if (!isOver && !(await host.start(id, provider, model))) fail()
   }
   begin().catch((error) => {
-    const isRefused = error instanceof NoMicrophone || /^(NotAllowed|NotFound)Error$/.test(error?.name)
-    close(isRefused ? 'permission' : 'error')
+    close(whyNoMicrophone(error) ?? (error instanceof NoMicrophone ? 'permission' : 'error'))
   })
 
   return {

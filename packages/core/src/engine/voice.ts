@@ -16,13 +16,13 @@ export const EngineVoice = record(() => ({
   tts_voices: listOfWords,
   max_record_seconds: orNull(amount),
   max_upload_bytes: orNull(amount),
-  /** Who listens: 'program', 'provider' or 'none'. */
-  asr: orNull(record(() => ({ kind: words, model: wordsOrNull }))),
+  /** Who listens: 'program', 'provider' or 'none'. `missing`: the program that should, and isn't installed. */
+  asr: orNull(record(() => ({ kind: words, model: wordsOrNull, missing: wordsOrNull }))),
 }))
 export type EngineVoice = z.infer<typeof EngineVoice>
 
 /** Why there are no words, or no sound. */
-export type VoiceRefusal = 'no_speech' | 'no_provider_auth' | 'unavailable'
+export type VoiceRefusal = 'no_speech' | 'no_recorder' | 'no_provider_auth' | 'unavailable'
 
 export const voiceLines = {
   'GET /v1/voice': { answer: EngineVoice },
