@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { readProperty } from '#core/x11/windows.ts'
+import { events, hearing, listen, readProperty } from '#core/x11/windows.ts'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
 import { startTestShell, type TestShell } from './testShell.ts'
@@ -52,6 +52,19 @@ test('a panel is just as large as asked, stays above, leaves the screen with wha
     await poll(isAbove).toBe(true)
     expect(await place()).toEqual(whole)
   }
+
+  await main.focus()
+  await poll(() => main.focused).toBe(true)
+  const asked: number[] = []
+  const activation = await display.atom('_NET_ACTIVE_WINDOW')
+  await listen(display, display.root, hearing.structureBelow)
+  display.onEvent((kind, event) => {
+    if (kind === events.message && event.word(8) === activation && event.word(4) === id) asked.push(event.word(12))
+  })
+  await panel.show({ focus: true })
+  await poll(() => panel.focused).toBe(true)
+  const asPerson = 2
+  await poll(() => asked).toEqual([asPerson])
   display.end()
 
   await panel.hide()

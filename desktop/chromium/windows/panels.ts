@@ -19,6 +19,8 @@ import {
 export interface Panel {
   show(focus: boolean): Promise<void>
   hide(): void
+  /** Brings it before the others, with the keys. */
+  focus(): Promise<void>
 }
 
 /** As the browser's flags name it. */
@@ -65,4 +67,5 @@ const panelOf = (display: Display, window: number): Panel => ({
     if (focus) await activate(display, window)
   },
   hide: () => withdraw(display, window),
+  focus: () => activate(display, window),
 })

@@ -52,6 +52,9 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
     changed.tell()
   })
 
+  /** In the middle of other work a window manager may refuse it to the browser. */
+  const takeKeys = () => (panel() ?? placement).focus()
+
   function askToClose() {
     if (session.ended) return
     const request = createRefusable()
@@ -95,7 +98,7 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
       }
       if (hidden || placement.state === 'minimized') await placement.setState('normal')
       hidden = false
-      if (focus) await placement.focus()
+      if (focus) await takeKeys()
     },
     async hide() {
       const own = panel()
@@ -112,7 +115,7 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
     },
     async focus() {
       if (placement.state === 'minimized') await placement.setState('normal')
-      await placement.focus()
+      await takeKeys()
     },
     minimize: () => placement.setState('minimized'),
     maximize: () => placement.setState('maximized'),

@@ -1,5 +1,5 @@
 /** The comments that wait to be sent, on the ground of the person's own messages. */
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useApp, useHost, useVuzezStatus } from '#renderer/foundation/state/contexts.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -7,6 +7,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ChevronDownIcon, ChevronRightIcon, CloseIcon, PendingCommentIcon } from '#renderer/kit/icons/icons.ts'
 import { focusNeighbourOf } from '#renderer/kit/layout/pieces/focusNeighbour.ts'
+import { useFocusPassedOn } from '#renderer/kit/layout/pieces/useFocusPassedOn.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { type FilePlace, readReviewFileText } from '#renderer/review/changes/fileDiff.ts'
 import { useFeedback } from '#renderer/review/feedback/sendFeedback.ts'
@@ -45,12 +46,7 @@ function Bar({ scope, comments, place, onJump }: BarProps): ReactNode {
   const [problem, setProblem] = useState<string | null>(null)
   const bar = useRef<HTMLElement>(null)
   // With the last comment it goes, whoever has taken that away.
-  useLayoutEffect(() => {
-    const own = bar.current!
-    return () => {
-      if (own.contains(document.activeElement)) focusNeighbourOf(own)
-    }
-  }, [])
+  useFocusPassedOn(bar)
 
   async function send() {
     if (!feedback || sending) return

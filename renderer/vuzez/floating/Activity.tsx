@@ -6,6 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { useArmed } from '#renderer/kit/button/useArmed.ts'
 import { arrowKeyStep, stepIndex } from '#renderer/kit/collection/navigation.ts'
+import { useFocusPassedOn } from '#renderer/kit/layout/pieces/useFocusPassedOn.ts'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { BAND_ARMING_MS } from '#renderer/transcript/approvals/useApprovalDecision.ts'
 import { VuzezCaption } from '#renderer/vuzez/row/VuzezCaption.tsx'
@@ -60,30 +61,13 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
         onKeyDown={move}
       >
         {rows.map((row) => (
-          <li key={row.id} data-mark={row.mark}>
-            <button
-              type="button"
-              className={styles.errand}
-              data-ring="inside"
-              data-floating-row={row.id}
-              data-mark={row.mark}
-              onClick={() => void host?.command({ kind: 'open', id: row.id }).catch(() => {})}
-            >
-              <span className={styles.mark}>{row.mark && <StateGlyph state={glyphs[row.mark]} size={12} />}</span>
-              <span className="cut" dir="auto">
-                {row.title}
-              </span>
-              <VuzezCaption caption={row.word} mark={row.mark} className={styles.state} />
-            </button>
-            {row.approvalId && row.subject && (
-              <Verdict
-                key={`${row.approvalId} ${row.subject}`}
-                row={row}
-                isLocked={deciding === row.approvalId}
-                decide={decide}
-              />
-            )}
-          </li>
+          <Errand
+            key={row.id}
+            row={row}
+            open={() => void host?.command({ kind: 'open', id: row.id }).catch(() => {})}
+            isLocked={deciding === row.approvalId}
+            decide={decide}
+          />
         ))}
       </ul>
       {problem && (
@@ -95,9 +79,41 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
   )
 }
 
-function Verdict({ row, isLocked, decide }: { row: Row; isLocked: boolean; decide: Decide }) {
+interface VerdictProps {
+  row: Row
+  isLocked: boolean
+  decide: Decide
+}
+
+function Errand({ row, open, ...verdict }: VerdictProps & { open(): void }) {
+  const item = useRef<HTMLLIElement>(null)
+  useFocusPassedOn(item)
+  return (
+    <li ref={item} data-mark={row.mark}>
+      <button
+        type="button"
+        className={styles.errand}
+        data-ring="inside"
+        data-floating-row={row.id}
+        data-mark={row.mark}
+        onClick={open}
+      >
+        <span className={styles.mark}>{row.mark && <StateGlyph state={glyphs[row.mark]} size={12} />}</span>
+        <span className="cut" dir="auto">
+          {row.title}
+        </span>
+        <VuzezCaption caption={row.word} mark={row.mark} className={styles.state} />
+      </button>
+      {row.approvalId && row.subject && <Verdict key={`${row.approvalId} ${row.subject}`} row={row} {...verdict} />}
+    </li>
+  )
+}
+
+function Verdict({ row, isLocked, decide }: VerdictProps) {
   const isArmed = useArmed(BAND_ARMING_MS)
   const subject = useRef<HTMLElement>(null)
+  const buttons = useRef<HTMLSpanElement>(null)
+  useFocusPassedOn(buttons, 'parent')
   const [isInSight, setInSight] = useState(true)
   useLayoutEffect(() => setInSight(subject.current!.offsetHeight <= HIGHEST_SUBJECT), [])
   const answer = (decision: 'allow' | 'deny') => () => {
@@ -111,7 +127,7 @@ function Verdict({ row, isLocked, decide }: { row: Row; isLocked: boolean; decid
       <code ref={subject} className={styles.subject} dir="ltr">
         {row.subject}
       </code>
-      <span className={styles.verdict}>
+      <span ref={buttons} className={styles.verdict}>
         <Button
           data-size="compact"
           disabled={isLocked}

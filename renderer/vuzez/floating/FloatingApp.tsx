@@ -98,6 +98,7 @@ export function FloatingApp(): ReactNode {
       data-floating-root=""
       data-mode={mode}
       data-attention={needsPerson ? '' : undefined}
+      data-away={isAway ? '' : undefined}
       onContextMenu={(event) => {
         if (event.target instanceof HTMLTextAreaElement) return
         event.preventDefault()

@@ -60,6 +60,7 @@ async function open(first: Partial<FloatingSnapshot> = {}) {
   return {
     ...{ commands, moves, heights, told },
     ask: () => modes.tell('ask'),
+    leave: () => modes.tell('away'),
     tell: (snapshot: Partial<FloatingSnapshot>) => snapshots.tell({ ...quiet, ...first, ...snapshot }),
     answer: (next: typeof reply) => void (reply = next),
   }
@@ -166,7 +167,7 @@ test('only who can read all of it can allow it, by keyboard too, and not in its 
   const long = { ...row, id: 'long', title: 'Long', approvalId: 'b' }
   const high = { ...row, id: 'high', title: 'High', approvalId: 'c', subject: `${'ls\n'.repeat(60)}rm -r /` }
   const short = { ...row, id: 'a', approvalId: 'x', subject: 'npm test' }
-  const { commands, answer } = await open({ rows: [short, long, high] })
+  const { commands, answer, tell } = await open({ rows: [short, long, high] })
   const activity = button('Activity (3)')
   ;(activity.element() as HTMLElement).focus()
   await userEvent.keyboard('{ArrowDown}')
@@ -182,6 +183,13 @@ test('only who can read all of it can allow it, by keyboard too, and not in its 
   await expect.element(page.getByText('Couldn’t send your decision')).toBeVisible()
   await button(/^Long/).click()
   expect(commands.at(-1)).toEqual({ kind: 'open', id: 'long' })
+  ;(button('Deny').element() as HTMLElement).focus()
+  tell({ rows: [{ ...row, id: 'a', state: 'running', mark: 'live', word: 'Running' }, long] })
+  await expect.element(button(/^Uploads/)).toHaveFocus()
+  tell({ rows: [long] })
+  await expect.element(button(/^Long/)).toHaveFocus()
+  tell({ rows: [] })
+  await expect.element(button('Activity')).toHaveFocus()
 })
 
 test('a press carries the window or opens the home session, never both', async () => {
@@ -207,6 +215,14 @@ test('a press carries the window or opens the home session, never both', async (
   ;(vuzez.element() as HTMLElement).focus()
   await userEvent.keyboard('{Shift>}{ArrowLeft}{/Shift}')
   expect(moves.at(-1)).toEqual({ phase: 'nudge', dx: -40, dy: 0 })
+})
+
+test('off the screen nothing moves', async () => {
+  const { leave } = await open({ caption: 'Running · One', mark: 'live' })
+  const moving = () => document.getAnimations().filter(({ playState }) => playState === 'running').length
+  await poll(moving).toBeGreaterThan(0)
+  leave()
+  await poll(moving).toBe(0)
 })
 
 test('words change at most once a second, but a need is said at once', async () => {

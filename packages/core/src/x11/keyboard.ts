@@ -79,12 +79,12 @@ const counted = 1 | 4 | 8 | 64
 
 /**
  * Runs something when the person presses keys, in whatever program. 'taken' when another one holds them, 'invalid' when
- * this keyboard hasn't got them. `run` hears the time of the press, by which a window may take the focus.
+ * this keyboard hasn't got them.
  */
 export async function holdKeys(
   display: Display,
   accelerator: string,
-  run: (time: number) => void,
+  run: () => void,
 ): Promise<Off | 'taken' | 'invalid'> {
   const normal = normalizeAccelerator(accelerator)
   if (!normal) return 'invalid'
@@ -123,8 +123,7 @@ export async function holdKeys(
   if (key === null) return 'invalid'
   if (!(await take(key))) return 'taken'
   const off = display.onEvent((kind, event) => {
-    if (kind === events.keyPress && event.byte(1) === key && (event.half(28) & counted) === modifiers)
-      run(event.word(4))
+    if (kind === events.keyPress && event.byte(1) === key && (event.half(28) & counted) === modifiers) run()
     if (kind === events.newKeyboard && event.byte(4) === 1) follow().catch(() => {})
   })
   return () => {

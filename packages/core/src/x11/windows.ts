@@ -112,8 +112,7 @@ export function withdraw(display: Display, window: number) {
 }
 
 /** Brings a window before the others and gives it the keys, as a person's wish: no window manager refuses that. */
-export const activate = (display: Display, window: number, time = 0) =>
-  askManager(display, window, '_NET_ACTIVE_WINDOW', 2, time)
+export const activate = (display: Display, window: number) => askManager(display, window, '_NET_ACTIVE_WINDOW', 2)
 
 /** Which program a window says that it belongs to, by its class. */
 export async function classOf(display: Display, window: number): Promise<string> {
