@@ -5,8 +5,8 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { buildOceanMask } from './mask.ts'
 import styles from './ocean.module.css'
-import type { OceanWorkerMessage } from './sea/ocean.worker.ts'
-import type { SeaState } from './sea/scene.ts'
+import type { OceanWorkerAnswer, OceanWorkerMessage } from './sea/ocean.worker.ts'
+import type { OceanStats, SeaState } from './sea/scene.ts'
 import { seaLife } from './seaLife.ts'
 
 const OCEAN_MASK_INTERVAL_MS = 300
@@ -20,7 +20,7 @@ const sizeNow = () => ({ width: innerWidth, height: innerHeight, dpr: devicePixe
 function createSea(place: HTMLElement, facts: SeaFacts) {
   // A canvas can be given away only once, so each thread gets its own.
   const canvas = document.createElement('canvas')
-  canvas.dataset['ocean'] = ''
+  Object.assign(canvas.dataset, { ocean: '', state: 'live' })
   place.append(canvas)
   const worker = new Worker(new URL('./sea/ocean.worker.ts', import.meta.url), { type: 'module', name: 'ocean' })
   const post = (message: OceanWorkerMessage, given: Transferable[] = []) => worker.postMessage(message, given)
@@ -81,6 +81,13 @@ function createSea(place: HTMLElement, facts: SeaFacts) {
     askForMask()
   }
   document.addEventListener('visibilitychange', show, quietly)
+  // For tools outside the page; nothing in it sends these.
+  addEventListener('ridavuz:ocean-stats', () => post({ type: 'stats' }), quietly)
+  const call = (event: Event) => {
+    const { detail } = event as CustomEvent<unknown>
+    post({ type: 'visit', species: typeof detail === 'string' ? detail : null })
+  }
+  addEventListener('ridavuz:ocean-visit', call, quietly)
   askForMask()
 
   function end() {
@@ -95,7 +102,10 @@ function createSea(place: HTMLElement, facts: SeaFacts) {
     end()
     seaLife.setState({ unavailable: true })
   }
-  worker.addEventListener('message', giveUp)
+  worker.addEventListener('message', ({ data }: MessageEvent<OceanWorkerAnswer>) => {
+    if (data.type === 'unavailable') giveUp()
+    else tellStats(canvas, data.stats)
+  })
   worker.addEventListener('error', giveUp)
 
   return {
@@ -112,6 +122,10 @@ function createSea(place: HTMLElement, facts: SeaFacts) {
       askForMask()
     },
   }
+}
+
+function tellStats({ dataset }: HTMLElement, { visit, creatures, ...stats }: OceanStats) {
+  Object.assign(dataset, { ...stats, visit: visit ?? '', creatures: JSON.stringify(creatures) })
 }
 
 export function OceanCanvasHost(facts: SeaFacts): ReactNode {

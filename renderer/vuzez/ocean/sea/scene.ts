@@ -26,8 +26,24 @@ export interface SeaSize {
   dpr: number
 }
 
+/** How the sea is doing, for tools that watch it. */
+export interface OceanStats {
+  /** Drawn since it began. */
+  frames: number
+  mode: 'hidden' | 'swimming' | 'visit' | 'still'
+  /** Which large animal is there. */
+  visit: string | null
+  /** Figures of the last picture. */
+  drawn: number
+  masks: number
+  /** Its bubbles and the animal, in whole pixels. */
+  creatures: { kind: number; x: number; y: number; width: number; height: number }[]
+}
+
 interface Visit {
   species: number
+  /** Somebody has called it: it comes whether or not anybody works. */
+  isCalled: boolean
   length: number
   box: { width: number; height: number }
   /** How far below the lane's upper edge the body's axis lies. */
@@ -95,6 +111,8 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
   let visitDueAt = 0
   /** What is left of the time until the next visit. */
   let visitIn: number | null = null
+  let [frames, masks] = [0, 0]
+  let shown: readonly Figure[] = []
   const fades = new Map<string, number>()
   let isFading = false
 
@@ -187,7 +205,9 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
     const water: Water = { width, height, mask, pointer }
     const { strength } = inks[state.theme]
     const all = Object.values(figures).flatMap((figure) => [...figure(water, strength, step)])
-    drawing.draw({ figures: all.slice(0, MOST_FIGURES), ink: oceanInk(state.theme, state.phase), width, height, dpr })
+    frames++
+    shown = all.slice(0, MOST_FIGURES)
+    drawing.draw({ figures: shown, ink: oceanInk(state.theme, state.phase), width, height, dpr })
   }
 
   function oceanTick() {
@@ -200,7 +220,7 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
     swimClock += step * ease(swimLevel)
     if (visit) {
       visit.at += step
-      if (!state.working) visit.presence = Math.max(0, visit.presence - step / 600)
+      if (!state.working && !visit.isCalled) visit.presence = Math.max(0, visit.presence - step / 600)
       if (visit.at >= visit.duration || visit.presence === 0) endVisit()
     }
     renderOceanFrame(step)
@@ -248,7 +268,10 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
     if (visitTimer !== null) return
     const delay = visitIn ?? nextVisitDelay()
     visitDueAt = performance.now() + delay
-    visitTimer = setTimeout(startVisit, delay)
+    visitTimer = setTimeout(() => {
+      visitTimer = null
+      startVisit(null)
+    }, delay)
   }
 
   function pauseVisitSchedule() {
@@ -258,10 +281,9 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
     visitIn = Math.max(1000, visitDueAt - performance.now())
   }
 
-  function startVisit() {
-    visitTimer = null
+  function startVisit(called: { species: string | null } | null) {
     visitIn = null
-    visit = mask && chooseVisit({ ...size, mask, pointer }, random)
+    visit = mask && chooseVisit({ ...size, mask, pointer }, random, called)
     scheduleVisit()
     redraw()
   }
@@ -273,6 +295,7 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
     },
     cover(next: OceanMask) {
       mask = next
+      masks++
       drawing?.uploadMask(next)
       redraw()
     },
@@ -296,6 +319,24 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
       scheduleVisit()
       redraw()
     },
+    /** Has a large animal come by now; which one, chance decides where none is named. */
+    call(species: string | null) {
+      if (!isSeen() || visit) return
+      pauseVisitSchedule()
+      startVisit({ species })
+    },
+    stats(): OceanStats {
+      const moving = state.swimming || swimLevel > 0 ? 'swimming' : visit ? 'visit' : 'still'
+      const creatures = shown.flatMap(([x, y, width, height, kind]) =>
+        kind === 2 || kind === 3
+          ? [{ kind, x: Math.round(x!), y: Math.round(y!), width: Math.round(width!), height: Math.round(height!) }]
+          : [],
+      )
+      return {
+        ...{ frames, masks, creatures, drawn: shown.length, mode: state.visible ? moving : 'hidden' },
+        visit: visit && OCEAN_SPECIES[visit.species]!.id,
+      }
+    },
     drawWith(next: Drawing | null) {
       drawing = next
       if (mask) drawing?.uploadMask(mask)
@@ -307,8 +348,13 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
 }
 
 /** Null where there is no room for it. */
-function chooseVisit(water: Water, random: () => number): Visit | null {
-  const species = Math.floor(random() * OCEAN_SPECIES.length)
+function chooseVisit(water: Water, random: () => number, called: { species: string | null } | null): Visit | null {
+  const species = called?.species
+    ? Math.max(
+        0,
+        OCEAN_SPECIES.findIndex(({ id }) => id === called.species),
+      )
+    : Math.floor(random() * OCEAN_SPECIES.length)
   const { upper, lower, flipper, dorsal, tusk, length: full } = OCEAN_SPECIES[species]!
   const length = full * Math.min(1, Math.max(0.6, water.width / 1400))
   const [flipperAt, flipperLength, angle] = flipper
@@ -318,8 +364,19 @@ function chooseVisit(water: Water, random: () => number): Visit | null {
   const box = { width: length * (1.08 + tusk), height: (bottom - top) * length }
   const wanted = Math.max(0.45 * water.width, 1.6 * length)
   const lane = findVisitLane(water, box.height, wanted)
-  if (!lane || lane.end - lane.start < wanted) return null
+  if (!lane || lane.end - lane.start < (called?.species ? length : wanted)) return null
   const duration = ((lane.end - lane.start + box.width) / Math.max(18, water.width / 45)) * 1000
   const direction = random() < 0.5 ? 1 : -1
-  return { species, length, box, axis: -top * length, lane, direction, at: 0, duration, presence: 1 }
+  return {
+    species,
+    isCalled: called !== null,
+    length,
+    box,
+    axis: -top * length,
+    lane,
+    direction,
+    at: 0,
+    duration,
+    presence: 1,
+  }
 }

@@ -88,6 +88,21 @@ test('a large animal comes only while somebody works elsewhere, and leaves with 
   expect(drawnIn(3_600_000)).toBe(0)
 })
 
+test('a large animal that is called comes at once, though nobody works, and swims its way to the end', () => {
+  const { scene, drawnIn } = seaAtRest()
+  expect(scene.stats()).toMatchObject({ frames: 1, mode: 'still', visit: null, drawn: 7, masks: 1 })
+  scene.call('orca')
+  scene.call('blue')
+  drawnIn(5_000)
+  const { mode, visit, creatures } = scene.stats()
+  expect([mode, visit, creatures.at(-1)]).toMatchObject(['visit', 'orca', { kind: 3 }])
+  scene.change({ visible: false })
+  expect(scene.stats().mode).toBe('hidden')
+  scene.change({ visible: true })
+  drawnIn(120_000)
+  expect([scene.stats().mode, drawnIn(3_600_000)]).toEqual(['still', 0])
+})
+
 test('nothing swims where there are words, or near the pointer', () => {
   const { scene, pictures } = seaAtRest()
   const bubbles = () => pictures.at(-1)!.filter((figure) => kindOf(figure) === 'bubble')
