@@ -42,7 +42,7 @@ const host = {
   // Programs are started here and nowhere else in host and Engine: one place sets their environment.
   'main/run': { may: ['core', 'desktop', 'main'], node: true },
   'engine/run': { may: ['core', 'engine'], node: true },
-  platform: { may: ['core', 'platform'], node: true },
+  platform: { may: ['core', 'platform', 'engine/store/sql.ts'], node: true },
 }
 const page = {
   // A folder that isn't named below has no place in the house yet.

@@ -1,18 +1,25 @@
-import { mkdtempSync, rmSync } from 'node:fs'
 import { request } from 'node:http'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import { AccountDeletion, UserDataExport } from '#core/records/account.ts'
-import type { Envelope } from './data.ts'
-import { type PlatformOptions, startPlatform } from './platform.ts'
+import { testCloud } from '#tests/helpers/cloud.ts'
+import { type Platform, type PlatformOptions, startPlatform } from './platform.ts'
 import { answerSignIn, signInAs } from './testing/person.ts'
+
+/** One entry of a conversation's record. */
+interface Envelope {
+  cursor: number
+  previous_cursor: number | null
+  event: { event?: string; type?: string; payload?: { item?: { detail?: string } } }
+}
 
 async function start(options: PlatformOptions = {}) {
   const platform = await startPlatform(options)
   onTestFinished(() => platform.stop())
+  return around(platform)
+}
 
+function around(platform: Platform) {
   /** Somebody who is signed in, as the host speaks for them. */
   function client(accessToken: string) {
     const send = (method: string, path: string, body?: object, headers: Record<string, string> = {}) =>
@@ -51,17 +58,12 @@ async function start(options: PlatformOptions = {}) {
   return { platform, client, person }
 }
 
-const does = (envelope: Envelope) => {
-  const { event, type } = envelope.event as { event?: string; type?: string }
-  return event ?? type
-}
+const does = ({ event: { event, type } }: Envelope) => event ?? type
 
 test('people share a conversation: they are invited, hear everything, and are heard in turn', async () => {
-  // A turn lasts until the test lets time pass.
-  const clock = createTestClock(Date.now())
-  const { person } = await start({ clock })
+  const { person } = around(await (await testCloud()).start())
   const [ada, ben, eva] = [await person('Ada'), await person('Ben'), await person('Eva')]
-  const { id } = await ada.ask('POST', '/v1/threads', { title: 'Harbour' })
+  const { id, computerId } = await ada.ask('POST', '/v1/threads', { title: 'Harbour' })
   expect(await ben.ask('GET', `/v1/threads/${id}`)).toMatchObject({ status: 404 })
 
   const { link } = await ada.ask('POST', `/v1/threads/${id}/people`, { email: 'Ben@ridavuz.test', role: 'member' })
@@ -92,27 +94,29 @@ test('people share a conversation: they are invited, hear everything, and are he
       { 'idempotency-key': key },
     )
   expect(await say(ben, 'hello', 0)).toMatchObject({ status: 409, error: { code: 'membership_revision_stale' } })
-  const [first, again] = await Promise.all([say(ben, 'hello'), say(ben, 'hello')])
+  expect(await say(ben, 'hello')).toMatchObject({ status: 409, error: { code: 'session_computer_unavailable' } })
+  expect(await eva.ask('POST', `/api/computers/${computerId}/start`, {})).toMatchObject({ status: 404 })
+  expect(await ben.ask('POST', `/api/computers/${computerId}/start`, {})).toEqual({ status: 200 })
+  const long = 'count 50 20'
+  const [first, again] = await Promise.all([say(ben, long), say(ben, long)])
   expect(first).toMatchObject({ threadId: id, queued: { state: 'started' } })
   expect(again).toEqual(first)
   expect(await say(ada, 'and I')).toMatchObject({ queued: { state: 'queued' } })
-  await clock.advance(1000)
   await vi.waitFor(() => expect(live.heard.filter(({ data }) => does(data) === 'turn.completed')).toHaveLength(2))
 
   const told = live.heard.map(({ data }) => data)
-  expect(told.map(({ cursor, previous_cursor }) => [previous_cursor, cursor])).toEqual(
-    told.map((_, at) => [at || null, at + 1]),
+  expect(told.map(({ previous_cursor }) => previous_cursor)).toEqual(
+    [null, ...told.map(({ cursor }) => cursor)].slice(0, -1),
   )
-  expect([...new Set(told.map(does))].slice(0, 6)).toEqual([
-    ...['member.joined', 'queue.started', 'turn.started', 'item.started', 'item.completed', 'item.delta'],
+  expect([...new Set(told.map(does))].slice(0, 4)).toEqual([
+    ...['member.joined', 'queue.started', 'turn.started', 'item.completed'],
   ])
-  const late = ben.follow(id, 5)
-  await vi.waitFor(() => expect(late.heard.map(({ data }) => data)).toEqual(told.slice(5)))
+  // Whoever comes later gets each text whole, and not piece by piece.
+  const late = ben.follow(id)
+  const isPiece = (one: Envelope) => does(one) === 'item.delta'
+  await vi.waitFor(() => expect(late.heard).toHaveLength(told.filter((one) => !isPiece(one)).length))
+  expect(late.heard.at(-3)?.data.event.payload?.item?.detail).toBe('You said: and I')
   const { result } = await ben.ask('GET', `/v1/threads/${id}/computer`)
-  expect(result.turns.map((turn: { author: object }) => turn.author)).toEqual([
-    { id: 'ben', name: 'Ben' },
-    { id: 'ada', name: 'Ada' },
-  ])
   expect(result.items.at(-1).detail).toBe('You said: and I')
 
   const revision = { 'if-match': '"1"' }
@@ -124,21 +128,39 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect(await ben.ask('POST', `/v1/invites/${invite.id}/join`)).toMatchObject({ error: { code: 'invite_used' } })
 })
 
-test('what must last does; a turn that was cut has ended', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  const file = join(folder, 'data.json')
-  const { platform, person } = await start({ file, clock: createTestClock(Date.now()) })
+test('whatever is killed, each message is heard once, in order, and what was cut says so', async () => {
+  const cloud = await testCloud()
+  let platform = await cloud.start()
   const { accessToken } = await signInAs('Ada', platform.url)
-  const ada = await person('Ada')
-  const { id } = await ada.ask('POST', '/v1/threads', {})
-  const operation = { kind: 'turn', request: { prompt: 'a long story '.repeat(100) } }
-  await ada.ask('POST', `/v1/threads/${id}/computer`, { operation })
-  await platform.stop()
+  const client = () => around(platform).client(accessToken)
+  const { id, computerId } = await client().ask('POST', '/v1/threads', {})
+  expect(await client().ask('POST', `/api/computers/${computerId}/start`, {})).toEqual({ status: 200 })
 
-  const next = (await start({ file })).client(accessToken)
-  const { result } = await next.ask('GET', `/v1/threads/${id}/computer`)
-  expect(result.turns).toMatchObject([{ status: 'interrupted' }])
+  const prompts = Array.from({ length: 12 }, (_, at) => `count 20 10\nsay message ${at}`)
+  for (const [at, prompt] of prompts.entries()) {
+    const operation = { kind: 'turn', request: { prompt, operation_key: `key-${at}` } }
+    // As a page does: the same message again until somebody has taken it.
+    await vi.waitFor(async () => {
+      const answer = await client().ask('POST', `/v1/threads/${id}/computer`, { operation })
+      if (answer.status === 409) await client().ask('POST', `/api/computers/${computerId}/start`, {})
+      expect(answer.status).toBe(200)
+    })
+    if (at % 3 === 1) await cloud.kill()
+    if (at % 3 === 2) {
+      await platform.stop()
+      platform = await cloud.start()
+    }
+  }
+  const record = client().follow(id)
+  const events = () => record.heard.map(({ data }) => data.event)
+  await vi.waitFor(() => expect(events().filter(({ event }) => event === 'turn.completed')).toHaveLength(12), 60_000)
+  const said = events().flatMap(({ event, payload }) => {
+    const { kind, detail } = (payload?.item ?? {}) as { kind?: string; detail?: string }
+    return event === 'item.completed' && kind === 'user_message' ? [detail] : []
+  })
+  expect(said).toEqual(prompts)
+  const cursors = record.heard.map(({ data }) => data.cursor)
+  expect(cursors).toEqual([...new Set(cursors)].sort((a, b) => a - b))
 })
 
 test('a person sees who asks, can say no, and nobody else can ask in this name', async () => {
@@ -181,8 +203,6 @@ test('a person’s records have the form that the application reads', async () =
   expect(await ada.ask('PATCH', '/api/me/preferences', { productTelemetryEnabled: false })).toMatchObject({
     status: 200,
   })
-  const file = { name: 'a.txt', mime: 'text/plain', dataBase64: 'YQ==', origin: { threadId: 't' } }
-  expect(await ada.ask('POST', '/v1/files', file)).toMatchObject({ status: 201, file: { version: 1 } })
 })
 
 test('a ticket spends until it has reached its limit, goes on when it may, and is done in the end', async () => {

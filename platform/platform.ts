@@ -1,28 +1,40 @@
 /**
- * A small platform for development and tests: accounts, signing in through a browser, and conversations that people
- * share, and repositories that the agent looks after. It listens on this computer only, and keeps what must last in one file.
+ * A platform for this computer alone: accounts without passwords, signing in through a browser, conversations that people
+ * hold together, and cloud computers for them, which are Engines in sandboxes. It listens on this computer only.
  */
 import type { AddressInfo } from 'node:net'
 import { type Clock, systemClock } from '#core/clock.ts'
+import { createPeople } from './account/people.ts'
 import { accountRoutes } from './account/routes.ts'
 import { createSessions } from './account/sessions.ts'
-import { createComputers } from './conversations/computer.ts'
+import { createComputers } from './computers/computers.ts'
+import { createFiles } from './computers/files.ts'
+import type { Launch } from './computers/machine.ts'
+import { createOperations } from './computers/operations.ts'
+import { computerRoutes } from './computers/routes.ts'
+import { createTalk } from './computers/talk.ts'
+import { createWorkplace } from './computers/workplace.ts'
 import { createConversations } from './conversations/conversations.ts'
 import { inviteRoutes } from './conversations/invites.ts'
 import { conversationRoutes } from './conversations/routes.ts'
-import { keepData } from './data.ts'
+import { createEnvironments } from './environments/environments.ts'
+import { environmentRoutes } from './environments/routes.ts'
 import { ok, type OpenRoute } from './http/route.ts'
 import { createPlatformServer } from './http/server.ts'
+import { maintainerRoutes } from './maintainer/routes.ts'
+import { createModels } from './models/models.ts'
 import { createAttempts } from './signIn/attempts.ts'
 import { lookRoutes } from './signIn/look.ts'
-import { maintainerRoutes } from './maintainer/routes.ts'
 import { signInPages } from './signIn/pages.ts'
+import { openStore } from './store/store.ts'
 
 export interface PlatformOptions {
   /** 0 (or nothing) for any free one. */
   port?: number
-  /** Where it keeps what must last; without it nothing does. */
-  file?: string | null
+  /** Where it keeps what must last, and the disks of its computers. Without it nothing lasts, and there are none. */
+  folder?: string | null
+  /** Starts a cloud computer; null where there can be none. */
+  launch?: Launch | null
   /** The folder with what its pages look like, as the build makes it. Without it they are plain. */
   look?: string | null
   clock?: Clock
@@ -35,20 +47,27 @@ export type Platform = Awaited<ReturnType<typeof startPlatform>>
 
 export async function startPlatform({
   port = 0,
-  file = null,
+  folder = null,
+  launch = null,
   look = null,
   clock = systemClock,
   accessMs,
   log = console.error,
 }: PlatformOptions = {}) {
-  const data = keepData(file)
-  const sessions = createSessions({ data, clock, accessMs })
-  const conversations = createConversations({ data, clock })
-  const computers = createComputers({ data, conversations, clock })
-  computers.tidyUp()
+  const store = openStore(folder)
+  const people = createPeople(store)
+  const sessions = createSessions({ store, people, clock, accessMs })
+  const conversations = createConversations({ store, people, clock })
+  const environments = createEnvironments({ store, now: conversations.now })
+  const computers = createComputers({ store, clock, launch, folder, log })
+  const talk = createTalk({ store, people, clock, conversations, computers, log })
+  const files = createFiles({ store, conversations, computers })
+  const operations = createOperations({ store, conversations, computers, talk, files })
+  const workplace = createWorkplace({ environments, computers, talk, operations })
+  const models = createModels({ launch, folder, clock, log })
 
   const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const attempts = createAttempts({ data, sessions, clock, origin })
+  const attempts = createAttempts({ people, sessions, clock, origin })
   /** By this a second start knows that it need not start another one. */
   const health: OpenRoute = {
     open: true,
@@ -57,29 +76,34 @@ export async function startPlatform({
     handle: () => ok({ status: 'ok', service: 'ridavuz-platform' }),
   }
   const server = createPlatformServer({
-    personOf: sessions.personOf,
-    log,
+    ...{ store, clock, personOf: sessions.personOf, log },
     routes: [
       health,
       ...attempts.routes,
-      ...signInPages({ data, attempts }),
+      ...signInPages({ people, attempts }),
       ...lookRoutes(look),
-      ...accountRoutes({ data, sessions, clock }),
-      ...conversationRoutes({ data, conversations, computers, clock }),
-      ...inviteRoutes({ data, conversations, clock }),
-      ...maintainerRoutes({ data, clock }),
+      ...accountRoutes({ store, people, sessions, clock }),
+      ...conversationRoutes({ store, conversations, workplace, clock }),
+      ...inviteRoutes({ store, conversations, clock }),
+      ...files.routes,
+      ...environmentRoutes({ environments, computers }),
+      ...computerRoutes({ store, environments, computers, talk }),
+      ...models.routes,
+      ...maintainerRoutes({ store, clock }),
     ],
   })
   await new Promise<void>((done, failed) => {
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
-  return {
-    url: origin(),
-    async stop() {
-      const closed = new Promise((done) => server.close(done))
-      server.closeAllConnections()
-      await closed
-    },
+  talk.resume()
+  async function stop() {
+    const closed = new Promise((done) => server.close(done))
+    server.closeAllConnections()
+    await Promise.all([closed, computers.close(), models.stop()])
+    await talk.close()
+    store.close()
   }
+  let stopped: Promise<void> | null = null
+  return { url: origin(), stop: () => (stopped ??= stop()) }
 }

@@ -46,7 +46,10 @@ export function modelRoutes(catalog: FullCatalog, guide: Guide): Route[] {
       async 'GET /v1/providers/{kind}/models'({ params, query }) {
         const provider = asked({ params, query })
         if (!provider && params.kind !== guide.id) return noProvider()
-        const all = provider ? (await catalog.models(provider)).map(modelRow) : guide.models.map(guideRow)
+        const listed = provider ? await catalog.models(provider) : []
+        const isUnlisted = provider && listed.length === 0 && query.get('published') === 'true'
+        const known = isUnlisted ? await catalog.published(provider) : listed
+        const all = provider ? known.map(modelRow) : guide.models.map(guideRow)
         const wanted = (query.get('filter') ?? '').toLowerCase()
         const fitting = all.filter(({ id, facts }) => `${id}\n${facts?.name ?? ''}`.toLowerCase().includes(wanted))
         const from = Number(query.get('cursor') ?? 0) || 0

@@ -8,7 +8,7 @@ import { createBook, type ProviderNotes, type Trouble } from './book.ts'
 import { type Chosen, createChoice } from './choice.ts'
 import { type DatedFacts, factsOf, type KnownModel, recommendedOf } from './facts.ts'
 import type { Keys } from './keys.ts'
-import { askForModels, type ListAnswer } from './lists.ts'
+import { askForModels, isTalker, type ListAnswer } from './lists.ts'
 import { readPublished } from './published.ts'
 import { isHere, isListening, type ProviderEntry, providersIn } from './providers.ts'
 import type { Catalog, ModelRoute, NoRoute, Wanted } from './route.ts'
@@ -271,6 +271,11 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
     connection,
     lookAround,
     models,
+    /** Those that a provider is known for, where nobody has a key to ask it with. */
+    async published(entry: ProviderEntry): Promise<CatalogModel[]> {
+      const all = await withPublished(entry, null)
+      return all.filter(({ id }) => isTalker(id)).map((model) => ({ id: model.id, facts: factsOf(entry, model) }))
+    },
     /** Reads the list anew. */
     refresh: ask,
 

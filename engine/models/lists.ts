@@ -91,6 +91,9 @@ function refusalIn(status: number, text: string): Exclude<ListAnswer['kind'], 'r
 const otherTrades =
   /embed|whisper|tts|dall-e|image|imagen|veo|sora|moderation|transcribe|realtime|audio|speech|babbage|davinci|turbo-instruct|deep-research|rerank|guard|aqa|lyria/i
 
+/** Whether one of that name can hold a conversation, as far as names tell. */
+export const isTalker = (id: string) => !otherTrades.test(id)
+
 /** Null when it is no list. */
 export function readList(format: Format, text: string): ListedModel[] | null {
   let body: unknown
@@ -104,7 +107,7 @@ export function readList(format: Format, text: string): ListedModel[] | null {
   const seen = new Set<string>()
   return rows.filter(isRecord).flatMap((row) => {
     const model = readModel(format, row)
-    if (!model || seen.has(model.id) || otherTrades.test(model.id)) return []
+    if (!model || seen.has(model.id) || !isTalker(model.id)) return []
     seen.add(model.id)
     return model
   })

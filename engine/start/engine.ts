@@ -55,9 +55,10 @@ import { createWorktrees } from '#engine/workspace/worktrees.ts'
 import { worktreeRoutes } from '#engine/workspace/worktreesRoutes.ts'
 import { createWorkspaces } from '#engine/workspace/workspaces.ts'
 import { runEngine } from './run.ts'
-import { forTurns, hasTools } from './turnTools.ts'
+import { createTurnTools } from './turnTools.ts'
 
 await runEngine(({ keys, runtime, workspace, log }) => {
+  const { forTurns, hasTools } = createTurnTools({ inCloud: process.env.RIDAVUZ_PLACE === 'cloud' })
   const settings = createSettings(join(runtime, 'settings'))
   const allowsCommands = () => settings.value('allow_shell') === 'true'
   const workspaces = createWorkspaces({
@@ -99,6 +100,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ folder: workspace, clock: systemClock, isTrusted: workspaces.isTrusted },
     isOn: () => settings.value('memory_enabled') === 'true',
   })
+  const ownMemory = forTurns('memory', memory.tools)
   /** There as soon as the Engine has its store. */
   let schedule: Schedule | null = null
   let made: { missions: Missions; post: Post; store: Store } | null = null
@@ -111,7 +113,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     titleOf: (thread) => made!.store.read((sql) => loadThread(sql, thread))?.title ?? null,
   })
   const more = [
-    memory.tools,
+    ownMemory,
     renewal.tools,
     forTurns('browser', createBrowserTools(browser, mayBrowse)),
     forTurns('screen', createComputerTool({ computer, workspaces, clock: systemClock })),
@@ -163,7 +165,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     programs: ({ file }) =>
       createPrograms({
         ...{ workspaces, file, clock: systemClock, heard },
-        ...{ before: toolbox.before, about: memory.tools.about },
+        ...{ before: toolbox.before, about: ownMemory.about },
       }),
     voice: (given) => voiceRoutes(createVoice({ ...given, run: workspaces.run, folder: workspace, log })),
     profiles,

@@ -21,18 +21,29 @@ const table = {
   routines: ['ordinary'],
   /** What others would find out by commands. */
   overview: ['run'],
+  /** What it knows of the person from other conversations. */
+  memory: ['ordinary', 'plan', 'run', 'worker'],
 } satisfies Record<string, readonly TurnKind[]>
 
 export type ToolGroup = keyof typeof table
 
-export const hasTools = ({ kind }: Pick<Turn, 'kind'>, group: ToolGroup) =>
-  (table[group] as readonly TurnKind[]).includes(kind)
+/** These are about one person and their own computer. On a cloud computer several people may talk with the agent. */
+const atHome: readonly ToolGroup[] = ['browser', 'screen', 'routines', 'overview', 'memory']
 
-/** Those tools, and what is told of them, for the turns that have the group. */
-export const forTurns = (group: ToolGroup, { toolsFor, about, before, owed, condenses }: MoreTools): MoreTools => ({
-  toolsFor: async (turn) => (hasTools(turn, group) ? toolsFor(turn) : []),
-  about: async (turn) => (hasTools(turn, group) && (await about?.(turn))) || '',
-  before: async (turn, words) => (hasTools(turn, group) && (await before?.(turn, words))) || [],
-  ...(owed && { owed: (turn) => (hasTools(turn, group) ? owed(turn) : '') }),
-  ...(condenses && { condenses }),
-})
+export function createTurnTools({ inCloud }: { inCloud: boolean }) {
+  const hasTools = ({ kind }: Pick<Turn, 'kind'>, group: ToolGroup) =>
+    (table[group] as readonly TurnKind[]).includes(kind) && !(inCloud && atHome.includes(group))
+
+  return {
+    hasTools,
+    /** Those tools, and what is told of them, for the turns that have the group. */
+    forTurns: (group: ToolGroup, { toolsFor, about, before, owed, condenses }: MoreTools) => ({
+      toolsFor: async (turn: Turn) => (hasTools(turn, group) ? toolsFor(turn) : []),
+      about: async (turn: Turn) => (hasTools(turn, group) && (await about?.(turn))) || '',
+      before: async (turn: Turn, words: readonly string[]) =>
+        (hasTools(turn, group) && (await before?.(turn, words))) || [],
+      ...(owed && { owed: (turn: Turn) => (hasTools(turn, group) ? owed(turn) : '') }),
+      ...(condenses && { condenses }),
+    }),
+  }
+}

@@ -1,18 +1,20 @@
 /** A person's own records, their keys, and the end of their account. */
 import type { Clock } from '#core/clock.ts'
-import { type Kept, type Person, personNamed } from '#platform/data.ts'
 import { ok, type OpenRoute, problem, type Route, text } from '#platform/http/route.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { People, Person } from './people.ts'
 import type { Sessions } from './sessions.ts'
 
 export interface AccountRoutesNeeds {
-  data: Kept
+  store: Store
+  people: People
   sessions: Sessions
   clock: Clock
 }
 
 const day = 86_400_000
 
-export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (Route | OpenRoute)[] {
+export function accountRoutes({ store, people, sessions, clock }: AccountRoutesNeeds): (Route | OpenRoute)[] {
   const userOf = ({ id, name, email }: Person) => ({ id, displayName: name, email })
   const deletionOf = (person: Person) =>
     ok({ deletion: { userId: person.id, status: 'not_scheduled', ...person.deletion } })
@@ -43,7 +45,7 @@ export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (R
       path: '/api/dev/sign-in',
       handle({ body }) {
         const hint = text(body.hint, 64)
-        const person = hint === undefined ? data.people[0]! : personNamed(data, hint)
+        const person = hint === undefined ? people.all()[0]! : people.named(hint)
         const initials =
           person.name
             .match(/\b\p{L}/gu)
@@ -62,7 +64,7 @@ export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (R
       handle({ person, body: { productTelemetryEnabled } }) {
         if (typeof productTelemetryEnabled !== 'boolean') return problem(422, 'invalid_preferences')
         person.preferences = { productTelemetryEnabled }
-        data.save()
+        people.save(person)
         return ok({ preferences: person.preferences })
       },
     },
@@ -70,15 +72,24 @@ export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (R
       method: 'GET',
       path: '/api/data/export',
       handle({ person }) {
-        const own = data.conversations.filter(({ members }) => members.some((member) => member.person === person.id))
         return ok({
           export: {
             manifest: { format: 'ridavuz.user-data-export', version: 1 },
             exportedAt: new Date(clock.now()).toISOString(),
             profile: userOf(person),
             preferences: person.preferences,
-            conversations: own.map(({ id, title, updatedAt, members }) => ({ id, title, updatedAt, members })),
-            files: data.uploads.filter((upload) => upload.person === person.id),
+            conversations: store.all(
+              `select id, title, role, updated_at as updatedAt from conversations join members on conversation = id
+               where person = ?`,
+              person.id,
+            ),
+            messages: store
+              .all<{ id: string; json: string }>(
+                'select conversation as id, json from messages where person = ?',
+                person.id,
+              )
+              .map(({ id, json }) => ({ conversation: id, text: JSON.parse(json).prompt })),
+            files: store.all('select id, name, mime, size from files where person = ?', person.id),
           },
         })
       },
@@ -91,7 +102,7 @@ export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (R
         if (reason !== 'user_requested' || days !== 30) return problem(422, 'invalid_deletion')
         if (person.deletion?.status !== 'scheduled') {
           person.deletion = { status: 'scheduled', hardDeleteAt: new Date(clock.now() + days * day).toISOString() }
-          data.save()
+          people.save(person)
         }
         return deletionOf(person)
       },
@@ -102,7 +113,7 @@ export function accountRoutes({ data, sessions, clock }: AccountRoutesNeeds): (R
       handle({ person }) {
         if (person.deletion?.status !== 'scheduled') return problem(409, 'not_scheduled')
         person.deletion = { status: 'canceled' }
-        data.save()
+        people.save(person)
         return deletionOf(person)
       },
     },

@@ -6,85 +6,77 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
 import { platformTokenPrefix } from '#core/secrets/redact.ts'
-import { findPerson, type Kept, type Person, type Session } from '#platform/data.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { People, Person } from './people.ts'
 
 const day = 86_400_000
 
 export type Sessions = ReturnType<typeof createSessions>
 
 export interface SessionsNeeds {
-  data: Kept
+  store: Store
+  people: People
   clock: Clock
   /** How long a key for requests lasts. */
-  accessMs?: number
+  accessMs?: number | undefined
 }
 
+/** Keys are kept as digests only. */
 const digest = (key: string) => createHash('sha256').update(key).digest('base64url')
 const makeKey = (kind: 'key' | 'refresh') => `${platformTokenPrefix}_${kind}_${randomBytes(32).toString('base64url')}`
 
-export function createSessions({ data, clock, accessMs = 900_000 }: SessionsNeeds) {
+export function createSessions({ store, people, clock, accessMs = 900_000 }: SessionsNeeds) {
   const moment = (time: number) => new Date(time).toISOString()
 
-  function end(session: Session) {
-    data.sessions = data.sessions.filter((other) => other !== session)
-    data.save()
-  }
-
-  /** Gives a session new keys, and answers what its computer must know. */
-  function renew(session: Session, person: Person) {
+  /** Gives a session new keys, and answers what its computer must know. `earlier` still counts until these are used. */
+  function renew(id: string, person: Person, earlier: string | null) {
     const accessToken = makeKey('key')
     const refreshToken = makeKey('refresh')
-    session.access = digest(accessToken)
-    session.accessUntil = clock.now() + accessMs
-    session.refresh = digest(refreshToken)
-    session.refreshUntil = clock.now() + 30 * day
-    data.save()
+    const accessUntil = clock.now() + accessMs
+    const refreshUntil = clock.now() + 30 * day
+    store.run(
+      'update sessions set access = ?, access_until = ?, refresh = ?, refresh_until = ?, earlier = ? where id = ?',
+      ...[digest(accessToken), accessUntil, digest(refreshToken), refreshUntil, earlier, id],
+    )
     return {
       tokenType: 'bearer',
       accessToken,
       refreshToken,
-      session: {
-        id: session.id,
-        expiresAt: moment(session.accessUntil),
-        refreshExpiresAt: moment(session.refreshUntil),
-      },
+      session: { id, expiresAt: moment(accessUntil), refreshExpiresAt: moment(refreshUntil) },
       user: { id: person.id, displayName: person.name, email: person.email },
     }
   }
 
   return {
     begin(person: Person, device: string) {
-      const session: Session = {
-        id: randomUUID(),
-        person: person.id,
-        device,
-        access: '',
-        accessUntil: 0,
-        refresh: '',
-        refreshUntil: 0,
-      }
-      data.sessions.push(session)
-      return renew(session, person)
+      return store.write(() => {
+        const id = randomUUID()
+        store.run("insert into sessions values (?, ?, ?, '', 0, '', 0, null)", id, person.id, device)
+        return renew(id, person, null)
+      })
     },
     /** Null when the key is good for nothing any more. */
     refresh(key: string) {
       const known = digest(key)
-      const session = data.sessions.find(({ refresh, before }) => refresh === known || before === known)
-      const person = session && findPerson(data, session.person)
-      if (!person || session.refreshUntil <= clock.now()) return null
-      session.before = known
-      return renew(session, person)
+      return store.write(() => {
+        const session = store.get<{ id: string; person: string }>(
+          'select id, person from sessions where (refresh = ? or earlier = ?) and refresh_until > ?',
+          ...[known, known, clock.now()],
+        )
+        const person = session && people.find(session.person)
+        return person ? renew(session.id, person, known) : null
+      })
     },
-    endByRefresh(key: string) {
-      const session = data.sessions.find(({ refresh }) => refresh === digest(key))
-      if (session) end(session)
-    },
+    endByRefresh: (key: string) => void store.run('delete from sessions where refresh = ?', digest(key)),
     personOf(key: string): Person | null {
-      const session = data.sessions.find(({ access }) => access === digest(key))
-      if (!session || session.accessUntil <= clock.now()) return null
+      const session = store.get<{ id: string; person: string; earlier: string | null }>(
+        'select id, person, earlier from sessions where access = ? and access_until > ?',
+        ...[digest(key), clock.now()],
+      )
+      if (!session) return null
       // The latest keys have arrived, so those before them are nobody's any more.
-      delete session.before
-      return findPerson(data, session.person)
+      if (session.earlier !== null) store.run('update sessions set earlier = null where id = ?', session.id)
+      return people.find(session.person)
     },
   }
 }

@@ -1,9 +1,29 @@
-/** Conversations that several people share: who is in them, and the numbered record of all that happens there. */
+/** Conversations that are held here: who is in them, and the numbered record of all that happens there. */
 import { randomUUID } from 'node:crypto'
-import type { Clock } from '#core/clock.ts'
+import { type Clock, onTheBeat } from '#core/clock.ts'
 import { createSignal, type Signal } from '#core/signal.ts'
-import { type Conversation, type Envelope, findPerson, type Kept, type Person, type Role } from '#platform/data.ts'
+import type { People, Person } from '#platform/account/people.ts'
 import type { SendEvent } from '#platform/http/route.ts'
+import type { Store } from '#platform/store/store.ts'
+
+export type Role = 'owner' | 'can_approve' | 'member' | 'viewer'
+
+export interface Member {
+  person: string
+  role: Role
+  invited_by: string | null
+}
+
+export interface Conversation {
+  id: string
+  title: string
+  preview: string
+  updated_at: string
+  archived_at: string | null
+  /** Rises whenever people or roles change. */
+  revision: number
+  computer: string
+}
 
 /** Something that concerns one person's place in a conversation, and is no part of its record. */
 export interface Notice {
@@ -11,108 +31,153 @@ export interface Notice {
   reason: 'role_changed' | 'removed'
 }
 
+/** What has happened. The Engine's own events come as they are. */
+export interface Entry {
+  source: 'engine' | 'platform'
+  event: unknown
+  actor?: Person | undefined
+  /** The item whose text grows by it. */
+  pieceOf?: string | undefined
+}
+
 export type Conversations = ReturnType<typeof createConversations>
 
 const quietMs = 20_000
+const atOnce = 500
+const columns = 'id, title, preview, updated_at, archived_at, revision, computer'
 
 export const authorOf = ({ id, name }: Person) => ({ id, name })
 
-export function createConversations({ data, clock }: { data: Kept; clock: Clock }) {
-  const followers = new Map<string, Signal<[Envelope | Notice]>>()
+export function createConversations({ store, people, clock }: { store: Store; people: People; clock: Clock }) {
+  const followers = new Map<string, Signal<[Notice?]>>()
   const now = () => new Date(clock.now()).toISOString()
 
-  function heard({ id }: Conversation) {
-    const signal = followers.get(id) ?? createSignal<[Envelope | Notice]>()
+  function heard(id: string) {
+    const signal = followers.get(id) ?? createSignal<[Notice?]>()
     followers.set(id, signal)
     return signal
   }
 
-  function begin(owner: Person, title: string): Conversation {
-    const conversation: Conversation = {
-      id: randomUUID(),
-      title,
-      preview: '',
-      updatedAt: now(),
-      archivedAt: null,
-      computer: `computer-${randomUUID().slice(0, 8)}`,
-      revision: 0,
-      members: [{ person: owner.id, role: 'owner' }],
-      invites: [],
-      envelopes: [],
-      work: { seq: 0, turns: [], items: [] },
-    }
-    data.conversations.push(conversation)
-    data.save()
-    return conversation
+  const load = (id: string) => store.get<Conversation>(`select ${columns} from conversations where id = ?`, id) ?? null
+  const roleOf = (id: string, { id: person }: Person) =>
+    store.get<{ role: Role }>('select role from members where conversation = ? and person = ?', id, person)?.role
+
+  /** Adds to the record, and tells whoever follows it. */
+  function tell(id: string, { source, event, actor, pieceOf }: Entry) {
+    store.write(() => {
+      const { revision } = load(id)!
+      const told = { membership_revision: revision, source, event, ...(actor && { actor: authorOf(actor) }) }
+      store.run(
+        `insert into envelopes select ?, ifnull(max(cursor), 0) + 1, ?, ? from envelopes where conversation = ?`,
+        ...[id, pieceOf ?? null, JSON.stringify(told), id],
+      )
+      store.run('update conversations set updated_at = ? where id = ?', now(), id)
+      store.afterwards(() => followers.get(id)?.tell())
+    })
   }
 
-  /** Adds to the record and tells who follows it. `save` is for whoever ends what they do. */
-  function tell(conversation: Conversation, source: Envelope['source'], event: unknown, actor?: Person) {
-    const last = conversation.envelopes.length
-    const envelope: Envelope = {
-      cursor: last + 1,
-      previous_cursor: last || null,
-      membership_revision: conversation.revision,
-      source,
-      event,
-      ...(actor && { actor: authorOf(actor) }),
-    }
-    conversation.envelopes.push(envelope)
-    conversation.updatedAt = now()
-    heard(conversation).tell(envelope)
-  }
-
-  const memberOf = ({ members }: Conversation, { id }: Person) => members.find((member) => member.person === id)
+  const after = (id: string, cursor: number) =>
+    store.all<{ cursor: number; json: string }>(
+      'select cursor, json from envelopes where conversation = ? and cursor > ? order by cursor limit ?',
+      ...[id, cursor, atOnce],
+    )
 
   return {
-    begin,
     tell,
     now,
-    memberOf,
-    of: (person: Person) => data.conversations.filter((one) => memberOf(one, person)),
-    find(id: string | undefined, person: Person): { conversation: Conversation; role: Role } | null {
-      const conversation = data.conversations.find((one) => one.id === id)
-      const member = conversation && memberOf(conversation, person)
-      return member ? { conversation, role: member.role } : null
-    },
-    owner: ({ members }: Conversation) =>
-      findPerson(data, members.find(({ role }) => role === 'owner')?.person ?? '')?.name ?? null,
-    /** People or roles are others now; whoever names the old revision must look again. */
-    changePeople(conversation: Conversation, by: Person, event: Record<string, unknown>, notice?: Notice) {
-      conversation.revision++
-      tell(conversation, 'platform', { ...event, timestamp: now() }, by)
-      if (notice) heard(conversation).tell(notice)
-      data.save()
-    },
-    remove(conversation: Conversation) {
-      data.conversations = data.conversations.filter((one) => one !== conversation)
-      for (const { person } of conversation.members) heard(conversation).tell({ to: person, reason: 'removed' })
-      followers.delete(conversation.id)
-      data.save()
-    },
-    /** Sends what came after `since`, then what comes, until the reader leaves or has to. */
-    async follow(conversation: Conversation, person: Person, since: number, signal: AbortSignal, send: SendEvent) {
-      for (const envelope of conversation.envelopes.slice(since)) send(envelope, 'envelope')
-      await new Promise<void>((done) => {
-        const end = () => {
-          off()
-          calm()
-          done()
-        }
-        const off = heard(conversation).on((told) => {
-          if ('cursor' in told) return send(told, 'envelope')
-          if (told.to !== person.id) return
-          send({ reason: told.reason }, 'membership.changed')
-          if (told.reason === 'removed') end()
-        })
-        // Silence would look like a line that is dead.
-        let calm = clock.after(quietMs, function breathe() {
-          send({}, 'stream.progress')
-          calm = clock.after(quietMs, breathe)
-        })
-        if (signal.aborted) end()
-        signal.addEventListener('abort', end, { once: true })
+    load,
+    roleOf,
+    begin(owner: Person, { title, computer }: Pick<Conversation, 'title' | 'computer'>): string {
+      const id = randomUUID()
+      store.write(() => {
+        store.run(
+          "insert into conversations (id, title, preview, updated_at, computer) values (?, ?, '', ?, ?)",
+          ...[id, title, now(), computer],
+        )
+        store.run("insert into members (conversation, person, role) values (?, ?, 'owner')", id, owner.id)
       })
+      return id
+    },
+    /** The newest first. */
+    of: (person: Person) =>
+      store.all<Conversation & { role: Role; owner: string | null }>(
+        `select ${columns}, role, (select person from members where conversation = id and role = 'owner') as owner
+         from conversations join (select conversation, role from members where person = ?) on conversation = id
+         order by updated_at desc`,
+        person.id,
+      ),
+    find(id: string | undefined, person: Person): { conversation: Conversation; role: Role } | null {
+      const role = id === undefined ? undefined : roleOf(id, person)
+      return role ? { conversation: load(id!)!, role } : null
+    },
+    members: (id: string) =>
+      store.all<Member>('select person, role, invited_by from members where conversation = ? order by n', id),
+    nameOf: (person: string | null) => (person === null ? null : (people.find(person)?.name ?? null)),
+    /** People or roles are others now; whoever names the old revision must look again. */
+    changePeople(id: string, by: Person, event: Record<string, unknown>, notice?: Notice) {
+      store.run('update conversations set revision = revision + 1 where id = ?', id)
+      tell(id, { source: 'platform', event: { ...event, timestamp: now() }, actor: by })
+      if (notice) store.afterwards(() => followers.get(id)?.tell(notice))
+    },
+    remove(id: string) {
+      store.write(() => {
+        const members = store.all<Member>('select person from members where conversation = ?', id)
+        for (const table of ['members', 'invites', 'envelopes', 'messages', 'files'])
+          store.run(`delete from ${table} where conversation = ?`, id)
+        store.run('delete from conversations where id = ?', id)
+        store.afterwards(() => {
+          for (const { person } of members) followers.get(id)?.tell({ to: person, reason: 'removed' })
+          followers.delete(id)
+        })
+      })
+    },
+    /**
+     * Sends what came after `since`, then what comes, until the reader leaves or has to. Each names the one that was sent
+     * before it: pieces of a text that is whole by now are left out.
+     */
+    async follow(id: string, person: Person, since: number, signal: AbortSignal, send: SendEvent) {
+      let told = since
+      let isWoken = false
+      let wake = () => {}
+      const notices: Notice[] = []
+      const stir = (notice?: Notice) => {
+        if (notice?.to === person.id) notices.push(notice)
+        isWoken = true
+        wake()
+      }
+      const off = heard(id).on(stir)
+      // Silence would look like a line that is dead.
+      const untilSign = () => onTheBeat(clock, quietMs, quietMs)
+      let calm = clock.after(untilSign(), function breathe() {
+        void send('stream.progress', '{}')
+        calm = clock.after(untilSign(), breathe)
+      })
+      const leave = () => stir()
+      signal.addEventListener('abort', leave, { once: true })
+      try {
+        while (!signal.aborted) {
+          isWoken = false
+          for (const { reason } of notices.splice(0)) {
+            await send('membership.changed', JSON.stringify({ reason }))
+            if (reason === 'removed') return
+          }
+          const entries = after(id, told)
+          for (const { cursor, json } of entries) {
+            await send('envelope', `{"cursor":${cursor},"previous_cursor":${told || null},${json.slice(1)}`)
+            told = cursor
+            if (signal.aborted) return
+          }
+          if (entries.length || isWoken) continue
+          await new Promise<void>((done) => {
+            wake = done
+          })
+        }
+      } finally {
+        off()
+        calm()
+        signal.removeEventListener('abort', leave)
+        if (followers.get(id)?.listeners === 0) followers.delete(id)
+      }
     },
   }
 }

@@ -1,32 +1,40 @@
-/** Asking others into a shared conversation. An invitation is for one address, and good for one week and one person. */
-import { randomBytes, randomUUID } from 'node:crypto'
+/** Asking others into a conversation. An invitation is for one address, and good for one week and one person. */
+import { randomBytes } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
-import { type Conversation, findPerson, type Invite, type Kept, type Person } from '#platform/data.ts'
+import type { Person } from '#platform/account/people.ts'
 import { notFound, ok, type OpenRoute, problem, type Route, text } from '#platform/http/route.ts'
-import type { Conversations } from './conversations.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { Conversations, Role } from './conversations.ts'
 import { isRole } from './routes.ts'
 
 export interface InviteRoutesNeeds {
-  data: Kept
+  store: Store
   conversations: Conversations
   clock: Clock
 }
 
+interface Invite {
+  /** Whoever knows it may look at the invitation. */
+  id: string
+  conversation: string
+  email: string
+  role: Exclude<Role, 'owner'>
+  inviter: string
+  status: 'pending' | 'revoked' | 'used'
+  expires_at: string
+}
+
 const week = 7 * 86_400_000
 
-export function inviteRoutes({ data, conversations, clock }: InviteRoutesNeeds): (Route | OpenRoute)[] {
-  function find(id: string | undefined): { invite: Invite; conversation: Conversation } | null {
-    for (const conversation of data.conversations) {
-      const invite = conversation.invites.find((one) => one.id === id)
-      if (invite) return { invite, conversation }
-    }
-    return null
-  }
+export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds): (Route | OpenRoute)[] {
+  const find = (id: string | undefined) => store.get<Invite>('select * from invites where id = ?', id ?? '')
+  const settle = (id: string, status: Invite['status']) =>
+    store.run('update invites set status = ? where id = ?', status, id)
 
-  const stateOf = ({ status, expiresAt }: Invite) =>
-    status === 'pending' && Date.parse(expiresAt) <= clock.now() ? 'expired' : status
+  const stateOf = ({ status, expires_at }: Invite) =>
+    status === 'pending' && Date.parse(expires_at) <= clock.now() ? 'expired' : status
 
-  const inviterOf = ({ by }: Invite) => ({ displayName: findPerson(data, by)?.name })
+  const inviterOf = ({ inviter }: Invite) => ({ displayName: conversations.nameOf(inviter) })
   const isFor = ({ email }: Invite, person: Person) => email === person.email.toLowerCase()
 
   return [
@@ -39,18 +47,14 @@ export function inviteRoutes({ data, conversations, clock }: InviteRoutesNeeds):
         if (found.role !== 'owner') return problem(403, 'not_allowed')
         const email = text(body.email, 254)?.toLowerCase()
         if (!email || !/^[^\s@]+@[^\s@]+$/.test(email) || !isRole(body.role)) return problem(422, 'invalid_invitation')
-        const invite: Invite = {
-          id: randomBytes(24).toString('base64url'),
-          email,
-          role: body.role,
-          by: person.id,
-          status: 'pending',
-          createdAt: conversations.now(),
-          expiresAt: new Date(clock.now() + week).toISOString(),
-        }
-        found.conversation.invites.push(invite)
-        data.save()
-        return ok({ invite: { id: invite.id }, link: `ridavuz://invite/${invite.id}` })
+        const id = randomBytes(24).toString('base64url')
+        store.run(
+          `insert into invites (id, conversation, email, role, inviter, status, created_at, expires_at)
+           values (?, ?, ?, ?, ?, 'pending', ?, ?)`,
+          ...[id, found.conversation.id, email, body.role, person.id, conversations.now()],
+          new Date(clock.now() + week).toISOString(),
+        )
+        return ok({ invite: { id }, link: `ridavuz://invite/${id}` })
       },
     },
     {
@@ -58,12 +62,10 @@ export function inviteRoutes({ data, conversations, clock }: InviteRoutesNeeds):
       method: 'DELETE',
       path: '/v1/threads/{id}/invites/{invite}',
       handle({ person, params }) {
-        const found = find(params.invite)
-        if (!found || found.conversation.id !== params.id || found.invite.status !== 'pending') return notFound
-        const own = conversations.memberOf(found.conversation, person)?.role === 'owner'
-        if (!own && !isFor(found.invite, person)) return notFound
-        found.invite.status = 'revoked'
-        data.save()
+        const invite = find(params.invite)
+        if (!invite || invite.conversation !== params.id || invite.status !== 'pending') return notFound
+        if (conversations.roleOf(invite.conversation, person) !== 'owner' && !isFor(invite, person)) return notFound
+        settle(invite.id, 'revoked')
         return ok()
       },
     },
@@ -72,11 +74,10 @@ export function inviteRoutes({ data, conversations, clock }: InviteRoutesNeeds):
       path: '/v1/invites',
       handle: ({ person }) =>
         ok({
-          invites: data.conversations.flatMap(({ id, invites }) =>
-            invites
-              .filter((invite) => stateOf(invite) === 'pending' && isFor(invite, person))
-              .map((invite) => ({ id: invite.id, threadId: id, inviter: inviterOf(invite) })),
-          ),
+          invites: store
+            .all<Invite>('select * from invites where email = ? order by n', person.email.toLowerCase())
+            .filter((invite) => stateOf(invite) === 'pending')
+            .map((invite) => ({ id: invite.id, threadId: invite.conversation, inviter: inviterOf(invite) })),
         }),
     },
     {
@@ -84,51 +85,40 @@ export function inviteRoutes({ data, conversations, clock }: InviteRoutesNeeds):
       method: 'GET',
       path: '/v1/invites/{id}',
       handle({ params }) {
-        const found = find(params.id)
-        return found ? ok({ state: stateOf(found.invite), inviter: inviterOf(found.invite) }) : notFound
+        const invite = find(params.id)
+        return invite ? ok({ state: stateOf(invite), inviter: inviterOf(invite) }) : notFound
       },
     },
     {
       method: 'POST',
       path: '/v1/invites/{id}/join',
       handle({ person, params }) {
-        const found = find(params.id)
-        if (!found) return notFound
-        const { invite, conversation } = found
+        const invite = find(params.id)
+        if (!invite) return notFound
+        const { conversation: id, role, inviter } = invite
         const state = stateOf(invite)
-        const isMember = !!conversations.memberOf(conversation, person)
+        const isMember = conversations.roleOf(id, person) !== undefined
         // Whoever has joined with it may not have heard so, and asks again.
         const hasJoined = state === 'used' && isMember && isFor(invite, person)
         if (state !== 'pending' && !hasJoined) return problem(410, `invite_${state}`)
         if (!isFor(invite, person)) return problem(403, 'invite_for_another_account')
-        invite.status = 'used'
+        settle(invite.id, 'used')
         if (!isMember) {
-          conversation.members.push({ person: person.id, role: invite.role, invitedBy: invite.by })
-          const joined = { userId: person.id, displayName: person.name, role: invite.role, invitedBy: invite.by }
-          conversations.changePeople(conversation, person, { type: 'member.joined', ...joined })
+          store.run(
+            'insert into members (conversation, person, role, invited_by) values (?, ?, ?, ?)',
+            ...[id, person.id, role, inviter],
+          )
+          const joined = { userId: person.id, displayName: person.name, role, invitedBy: inviter }
+          conversations.changePeople(id, person, { type: 'member.joined', ...joined })
         }
+        const { revision, title } = conversations.load(id)!
         return ok({
-          threadId: conversation.id,
-          role: conversations.memberOf(conversation, person)?.role,
-          membershipRevision: conversation.revision,
+          threadId: id,
+          role: conversations.roleOf(id, person),
+          membershipRevision: revision,
           inviter: inviterOf(invite),
-          thread: { title: conversation.title },
+          thread: { title },
         })
-      },
-    },
-    {
-      // What a message brings along. Nothing reads it again, so only its name is kept.
-      method: 'POST',
-      path: '/v1/files',
-      handle({ person, body }) {
-        const name = text(body.name)
-        const mime = text(body.mime)
-        if (!name || !mime || typeof body.dataBase64 !== 'string') return problem(422, 'invalid_file')
-        const size = Buffer.from(body.dataBase64, 'base64').length
-        const upload = { id: `file-${randomUUID()}`, version: 1, person: person.id, name, mime, size }
-        data.uploads.push(upload)
-        data.save()
-        return { status: 201, body: { file: { id: upload.id, version: upload.version } } }
       },
     },
   ]

@@ -1,24 +1,36 @@
-/** Shared conversations as their members see and change them. */
-import { ifMatch, ok, problem, notFound, type Answer, type Asked, type Route, text } from '#platform/http/route.ts'
-import { type Conversation, findPerson, type Kept, type Role } from '#platform/data.ts'
+/** Conversations as their members see and change them. */
 import type { Clock } from '#core/clock.ts'
-import type { createComputers } from './computer.ts'
-import type { Conversations } from './conversations.ts'
+import type { Person } from '#platform/account/people.ts'
+import { type Answer, type Asked, ifMatch, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { Conversation, Conversations, Member, Role } from './conversations.ts'
+
+/** Where conversations work. */
+export interface Workplace {
+  /** Prepares a computer for one. Answers its id, or why there is none. */
+  add(owner: Person, wanted: unknown): string | Answer
+  isWorking(conversation: Conversation): boolean
+  remove(conversation: Conversation): void
+  environmentOf(conversation: Conversation): { name: string } | null
+  /** All that the agent has done there. */
+  read(conversation: Conversation): Answer | Promise<Answer>
+  operate(conversation: Conversation, operation: unknown, by: Person, role: Role): Answer | Promise<Answer>
+}
 
 export interface ConversationRoutesNeeds {
-  data: Kept
+  store: Store
   conversations: Conversations
-  computers: ReturnType<typeof createComputers>
+  workplace: Workplace
   clock: Clock
 }
 
 /** How long somebody counts as present after they were last heard of. */
-const presentMs = 10_000
+const presentMs = 15_000
 
 export const isRole = (role: unknown): role is Exclude<Role, 'owner'> =>
   role === 'can_approve' || role === 'member' || role === 'viewer'
 
-export function conversationRoutes({ data, conversations, computers, clock }: ConversationRoutesNeeds): Route[] {
+export function conversationRoutes({ store, conversations, workplace, clock }: ConversationRoutesNeeds): Route[] {
   /** By conversation and person: when they were last heard of, and whether they typed. */
   const presence = new Map<string, Map<string, { at: number; typing: boolean }>>()
 
@@ -41,55 +53,67 @@ export function conversationRoutes({ data, conversations, computers, clock }: Co
     return problem(409, 'membership_revision_stale', { details: { currentRevision: revision } })
   }
 
+  const memberOf = ({ id }: Conversation, person: string | undefined) =>
+    store.get<Member>('select * from members where conversation = ? and person = ?', id, person ?? '')
+
   return [
     {
       method: 'GET',
       path: '/v1/threads/summary',
       handle: ({ person }) =>
         ok(
-          conversations
-            .of(person)
-            .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-            .map((conversation) => ({
-              id: conversation.id,
-              title: conversation.title,
-              preview: conversation.preview,
-              updated_at: conversation.updatedAt,
-              archivedAt: conversation.archivedAt,
-              ownerDisplayName: conversations.owner(conversation),
-              computerId: conversation.computer,
-              role: conversations.memberOf(conversation, person)?.role,
-              membershipRevision: conversation.revision,
-            })),
+          conversations.of(person).map(({ owner, ...conversation }) => ({
+            id: conversation.id,
+            title: conversation.title,
+            preview: conversation.preview,
+            updated_at: conversation.updated_at,
+            archivedAt: conversation.archived_at,
+            ownerDisplayName: conversations.nameOf(owner),
+            computerId: conversation.computer,
+            role: conversation.role,
+            membershipRevision: conversation.revision,
+          })),
         ),
     },
     {
       method: 'POST',
       path: '/v1/threads',
       handle({ person, body }) {
-        const { id, computer } = conversations.begin(person, text(body.title, 200) ?? '')
+        const computer = workplace.add(person, body.computer)
+        if (typeof computer !== 'string') return computer
+        const id = conversations.begin(person, { title: text(body.title, 200) ?? '', computer })
+        const names = ['model', 'model_provider', 'model_provider_id']
+        const settings = Object.fromEntries(
+          names.flatMap((name) => (text(body[name]) ? [[name, text(body[name])]] : [])),
+        )
+        store.run('update conversations set json = ? where id = ?', JSON.stringify({ settings }), id)
         return ok({ id, computerId: computer })
       },
     },
     {
       method: 'GET',
       path: '/v1/threads/{id}',
-      handle: within((_, { id, title, archivedAt, members, revision }, role) =>
-        ok({
-          thread: { id, title, archivedAt, userId: members.find((member) => member.role === 'owner')?.person },
-          membership: { role, revision },
-        }),
-      ),
+      handle: within((_, conversation, role) => {
+        const { id, title, archived_at: archivedAt, revision } = conversation
+        const userId = conversations.members(id).find((member) => member.role === 'owner')?.person
+        const environment = workplace.environmentOf(conversation)
+        return ok({ thread: { id, title, archivedAt, userId, environment }, membership: { role, revision } })
+      }),
     },
     {
       method: 'PATCH',
       path: '/v1/threads/{id}',
-      handle: within(({ body }, conversation) => {
+      handle: within(({ body }, { id }) => {
         const title = text(body.title, 200)
         if (title === undefined && typeof body.archived !== 'boolean') return problem(422, 'invalid_change')
-        if (title !== undefined) conversation.title = title
-        if (typeof body.archived === 'boolean') conversation.archivedAt = body.archived ? conversations.now() : null
-        data.save()
+        if (title !== undefined) {
+          // From now on it is called what the person says.
+          store.run("update conversations set title = ?, json = json_remove(json, '$.found') where id = ?", title, id)
+        }
+        if (typeof body.archived === 'boolean') {
+          const at = body.archived ? conversations.now() : null
+          store.run('update conversations set archived_at = ? where id = ?', at, id)
+        }
         return ok()
       }, 'owner'),
     },
@@ -97,26 +121,31 @@ export function conversationRoutes({ data, conversations, computers, clock }: Co
       method: 'DELETE',
       path: '/v1/threads/{id}',
       handle: within((_, conversation) => {
-        if (computers.isWorking(conversation)) return problem(409, 'still_working')
-        conversations.remove(conversation)
+        if (workplace.isWorking(conversation)) return problem(409, 'still_working')
+        conversations.remove(conversation.id)
+        workplace.remove(conversation)
         return ok()
       }, 'owner'),
     },
     {
       method: 'GET',
       path: '/v1/threads/{id}/people',
-      handle: within((_, { revision, members, invites }) =>
+      handle: within((_, { id, revision }, role) =>
         ok({
           membershipRevision: revision,
-          people: members.map(({ person, role, invitedBy }) => ({
+          people: conversations.members(id).map(({ person, role, invited_by }) => ({
             userId: person,
-            displayName: findPerson(data, person)?.name,
+            displayName: conversations.nameOf(person),
             role,
-            invitedBy,
+            ...(invited_by && { invitedBy: invited_by }),
           })),
-          invites: invites
-            .filter(({ status }) => status === 'pending')
-            .map(({ id, role, status, createdAt, expiresAt }) => ({ id, role, status, createdAt, expiresAt })),
+          ...(role === 'owner' && {
+            invites: store.all(
+              `select id, role, status, created_at as createdAt, expires_at as expiresAt from invites
+               where conversation = ? and status = 'pending' order by n`,
+              id,
+            ),
+          }),
         }),
       ),
     },
@@ -127,12 +156,13 @@ export function conversationRoutes({ data, conversations, computers, clock }: Co
         const { person, body, params } = asked
         const stale = staleRevision(conversation, ifMatch(asked))
         if (stale) return stale
-        const member = conversation.members.find((one) => one.person === params.person)
+        const member = memberOf(conversation, params.person)
         if (!member || member.role === 'owner') return notFound
         if (!isRole(body.role)) return problem(422, 'invalid_role')
-        member.role = body.role
+        const { id } = conversation
+        store.run('update members set role = ? where conversation = ? and person = ?', body.role, id, member.person)
         const event = { type: 'member.role_changed', userId: member.person, to: body.role }
-        conversations.changePeople(conversation, person, event, { to: member.person, reason: 'role_changed' })
+        conversations.changePeople(id, person, event, { to: member.person, reason: 'role_changed' })
         return ok()
       }, 'owner'),
     },
@@ -145,34 +175,32 @@ export function conversationRoutes({ data, conversations, computers, clock }: Co
         if (role !== 'owner' && params.person !== person.id) return problem(403, 'not_allowed')
         const stale = staleRevision(conversation, ifMatch(asked))
         if (stale) return stale
-        const member = conversation.members.find((one) => one.person === params.person)
+        const member = memberOf(conversation, params.person)
         if (!member || member.role === 'owner') return notFound
-        conversation.members = conversation.members.filter((one) => one !== member)
+        const { id } = conversation
+        store.run('delete from members where conversation = ? and person = ?', id, member.person)
         const type = member.person === person.id ? 'member.left' : 'member.removed'
         const event = { type, userId: member.person }
-        conversations.changePeople(conversation, person, event, { to: member.person, reason: 'removed' })
+        conversations.changePeople(id, person, event, { to: member.person, reason: 'removed' })
         return ok()
       }),
     },
     {
       method: 'GET',
       path: '/v1/threads/{id}/envelopes',
-      handle: within(({ person, query, signal }, conversation) => ({
+      handle: within(({ person, query, signal }, { id }) => ({
         status: 200,
-        stream: (send) => conversations.follow(conversation, person, Number(query.get('since_seq')) || 0, signal, send),
+        stream: (send) => conversations.follow(id, person, Number(query.get('since_seq')) || 0, signal, send),
       })),
     },
-    { method: 'GET', path: '/v1/threads/{id}/computer', handle: within((_, one) => computers.read(one)) },
+    { method: 'GET', path: '/v1/threads/{id}/computer', handle: within((_, one) => workplace.read(one)) },
     {
       method: 'POST',
       path: '/v1/threads/{id}/computer',
       handle: within(({ person, body }, conversation, role) => {
-        const { operation, membershipRevision } = body
-        const reads = ['read', 'inspect', undefined].includes((operation as { kind?: string } | undefined)?.kind)
-        if (role === 'viewer' && !reads) return problem(403, 'not_allowed')
         // In a conversation that nobody else has joined there is nothing to be out of date about.
-        const stale = conversation.revision > 0 ? staleRevision(conversation, membershipRevision) : null
-        return stale ?? computers.operate(conversation, operation, person)
+        const stale = conversation.revision > 0 ? staleRevision(conversation, body.membershipRevision) : null
+        return stale ?? workplace.operate(conversation, body.operation, person, role)
       }),
     },
     ...(['GET', 'POST'] as const).map(

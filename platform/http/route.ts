@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http'
-import type { Person } from '#platform/data.ts'
+import type { Person } from '#platform/account/people.ts'
 
 /** One thing that can be asked of the platform. */
 export interface Route {
@@ -35,10 +35,12 @@ export interface Answer {
   body?: unknown
   /** Sends events for as long as it runs. */
   stream?(send: SendEvent): Promise<void>
+  /** At the next try, with the same key, it may be another one. */
+  isPassing?: true
 }
 
-/** An event without a name is a message of the stream itself. */
-export type SendEvent = (data: unknown, name?: string) => void
+/** `data` is JSON. Completes once the reader keeps up. */
+export type SendEvent = (name: string, data: string) => Promise<void>
 
 export const ok = (body: unknown = {}): Answer => ({ status: 200, body })
 

@@ -1,10 +1,15 @@
 /** Answers requests over HTTP: finds the route, sees who asks, and lets a repeated change happen once. */
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Clock } from '#core/clock.ts'
 import { createMatcher } from '#core/routes/match.ts'
-import type { Person } from '#platform/data.ts'
+import type { Person } from '#platform/account/people.ts'
+import type { Store } from '#platform/store/store.ts'
+import { createRepeats } from './repeats.ts'
 import { type Answer, notFound, type OpenRoute, problem, type Route, type SendEvent } from './route.ts'
 
 export interface ServerNeeds {
+  store: Store
+  clock: Clock
   routes: (Route | OpenRoute)[]
   /** Whose key it is; null when it is nobody's any more. */
   personOf(key: string): Person | null
@@ -12,12 +17,10 @@ export interface ServerNeeds {
 }
 
 const largestBody = 32 * 1024 * 1024
-/** Answers to changes are kept for repeats, the latest ones. */
-const mostRepeats = 1000
 
-export function createPlatformServer({ routes, personOf, log }: ServerNeeds) {
+export function createPlatformServer({ store, clock, routes, personOf, log }: ServerNeeds) {
   const find = createMatcher(routes)
-  const done = new Map<string, Promise<Answer>>()
+  const once = createRepeats({ store, clock })
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
     const { headers, method = 'GET' } = request
@@ -32,24 +35,13 @@ export function createPlatformServer({ routes, personOf, log }: ServerNeeds) {
     const body = await readBody(request)
     if (!body) return problem(400, 'invalid_body')
     const asked = { params, query, headers, body, signal }
-    if (route.open) return route.handle(asked)
+    const write = (act: () => Answer | Promise<Answer>) => (method === 'GET' ? act() : store.write(act))
+    if (route.open) return write(() => route.handle(asked))
     const person = personOf(/^Bearer (\S+)$/i.exec(headers.authorization ?? '')?.[1] ?? '')
     if (!person) return problem(401, 'unauthorized')
+    const act = () => route.handle({ ...asked, person })
     const key = method === 'GET' ? undefined : headers['idempotency-key']
-    if (typeof key !== 'string') return route.handle({ ...asked, person })
-    return once([person.id, method, pathname, key].join(' '), async () => route.handle({ ...asked, person }))
-  }
-
-  /** A refusal may not hold any more at the next try, so only what was done is kept. */
-  async function once(key: string, act: () => Promise<Answer>) {
-    const earlier = done.get(key)
-    if (earlier) return earlier
-    const now = act()
-    done.set(key, now)
-    const { status } = await now.catch(() => ({ status: 500 }))
-    if (status >= 300) done.delete(key)
-    if (done.size > mostRepeats) done.delete(done.keys().next().value!)
-    return now
+    return typeof key === 'string' ? once([person.id, method, pathname, key].join(' '), act) : write(act)
   }
 
   return createServer(async (request, response) => {
@@ -92,8 +84,15 @@ async function send(response: ServerResponse, { status, headers, body, stream }:
   if (stream) {
     response.writeHead(status, { ...always, 'content-type': 'text/event-stream; charset=utf-8' })
     response.flushHeaders()
-    const event: SendEvent = (data, name) => {
-      response.write(`${name === undefined ? '' : `event: ${name}\n`}data: ${JSON.stringify(data)}\n\n`)
+    const event: SendEvent = async (name, data) => {
+      if (response.write(`event: ${name}\ndata: ${data}\n\n`) || response.destroyed) return
+      await new Promise<void>((done) => {
+        const goOn = () => {
+          response.off('drain', goOn).off('close', goOn)
+          done()
+        }
+        response.on('drain', goOn).on('close', goOn)
+      })
     }
     return stream(event)
   }

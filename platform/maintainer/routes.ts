@@ -1,11 +1,12 @@
 /** Repositories that the agent looks after, as the person they belong to sees and changes them. */
 import type { Clock } from '#core/clock.ts'
-import type { Kept, Person } from '#platform/data.ts'
+import type { Person } from '#platform/account/people.ts'
 import { type Answer, type Asked, ifMatch, notFound, ok, problem, type Route } from '#platform/http/route.ts'
+import type { Store } from '#platform/store/store.ts'
 import { firstRepositories, type Repository, type Ticket, workOn } from './repositories.ts'
 
 export interface MaintainerRoutesNeeds {
-  data: Kept
+  store: Store
   clock: Clock
 }
 
@@ -18,13 +19,23 @@ const levels = ['off', 'observe', 'act']
 const isWithin = (value: unknown, least: number, most: number): value is number =>
   typeof value === 'number' && value >= least && value <= most
 
-export function maintainerRoutes({ data, clock }: MaintainerRoutesNeeds): Route[] {
+export function maintainerRoutes({ store, clock }: MaintainerRoutesNeeds): Route[] {
+  const save = (one: Repository) =>
+    store.run('insert or replace into repositories values (?, ?, ?)', one.id, one.person, JSON.stringify(one))
+
+  /** As the work on them has left them by now. */
   function repositoriesOf({ id }: Person): Repository[] {
-    const isOwn = (one: Repository) => one.person === id
-    if (!data.repositories.some(isOwn)) data.repositories.push(...firstRepositories(id, clock.now()))
-    const own = data.repositories.filter(isOwn)
-    for (const one of own) workOn(one, clock.now())
-    return own
+    return store.write(() => {
+      const kept = store
+        .all<{ json: string }>('select json from repositories where person = ? order by rowid', id)
+        .map(({ json }) => JSON.parse(json) as Repository)
+      const own = kept.length > 0 ? kept : firstRepositories(id, clock.now())
+      for (const one of own) {
+        workOn(one, clock.now())
+        save(one)
+      }
+      return own
+    })
   }
 
   const shown = ({ person: _, tickets: _tickets, wouldHaveDone: _would, ...repository }: Repository) => repository
@@ -40,7 +51,7 @@ export function maintainerRoutes({ data, clock }: MaintainerRoutesNeeds): Route[
   function change(asked: Asked, repository: Repository, fields: Partial<Repository>): Answer {
     if (ifMatch(asked) !== repository.revision) return stale
     Object.assign(repository, fields, { revision: repository.revision + 1 })
-    data.save()
+    save(repository)
     return ok({ repository: shown(repository) })
   }
 
@@ -49,17 +60,19 @@ export function maintainerRoutes({ data, clock }: MaintainerRoutesNeeds): Route[
     return repository ? act(asked, repository) : notFound
   }
 
-  const withTicket = (act: (asked: Asked, ticket: Ticket) => Answer) => (asked: Asked) => {
-    const ticket = repositoriesOf(asked.person)
-      .flatMap(({ tickets }) => tickets)
-      .find(({ id }) => id === asked.params.id)
-    return ticket ? act(asked, ticket) : notFound
-  }
+  type GoOn = (fields: Partial<Ticket>) => Answer
 
-  const goOn = (ticket: Ticket, fields: Partial<Ticket>) => {
-    Object.assign(ticket, fields, { revision: ticket.revision + 1, updatedAt: new Date(clock.now()).toISOString() })
-    data.save()
-    return ok()
+  const withTicket = (act: (asked: Asked, ticket: Ticket, goOn: GoOn) => Answer) => (asked: Asked) => {
+    for (const repository of repositoriesOf(asked.person)) {
+      const ticket = repository.tickets.find(({ id }) => id === asked.params.id)
+      if (!ticket) continue
+      return act(asked, ticket, (fields) => {
+        Object.assign(ticket, fields, { revision: ticket.revision + 1, updatedAt: new Date(clock.now()).toISOString() })
+        save(repository)
+        return ok()
+      })
+    }
+    return notFound
   }
 
   return [
@@ -111,19 +124,19 @@ export function maintainerRoutes({ data, clock }: MaintainerRoutesNeeds): Route[
     {
       method: 'POST',
       path: '/api/maintainer/tickets/{id}/allowance',
-      handle: withTicket((asked, ticket) => {
+      handle: withTicket((asked, ticket, goOn) => {
         const { addUsd } = asked.body
         if (ifMatch(asked) !== ticket.revision || ticket.state !== 'needs_you') return stale
         if (!isWithin(addUsd, 0.5, 50)) return invalid
-        return goOn(ticket, { state: 'running', limitUsd: ticket.limitUsd + addUsd })
+        return goOn({ state: 'running', limitUsd: ticket.limitUsd + addUsd })
       }),
     },
     {
       method: 'POST',
       path: '/api/maintainer/tickets/{id}/stop',
-      handle: withTicket((_, ticket) =>
+      handle: withTicket((_, ticket, goOn) =>
         ticket.state === 'running' || ticket.state === 'needs_you'
-          ? goOn(ticket, { state: 'stopped', step: null })
+          ? goOn({ state: 'stopped', step: null })
           : problem(409, 'not_running'),
       ),
     },

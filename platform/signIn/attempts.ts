@@ -4,7 +4,7 @@
  */
 import { createHash, randomBytes } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
-import { findPerson, type Kept, type Person } from '#platform/data.ts'
+import type { People, Person } from '#platform/account/people.ts'
 import { ok, type OpenRoute, problem } from '#platform/http/route.ts'
 import type { Sessions } from '#platform/account/sessions.ts'
 
@@ -32,7 +32,7 @@ interface Running extends Attempt {
 export type Attempts = ReturnType<typeof createAttempts>
 
 export interface AttemptsNeeds {
-  data: Kept
+  people: People
   sessions: Sessions
   clock: Clock
   /** Where this platform is reached. */
@@ -43,7 +43,7 @@ const patienceMs = 600_000
 const secret = /^[\w-]{43}$/
 const makeSecret = () => randomBytes(32).toString('base64url')
 
-export function createAttempts({ data, sessions, clock, origin }: AttemptsNeeds) {
+export function createAttempts({ people, sessions, clock, origin }: AttemptsNeeds) {
   const running = new Map<string, Running>()
 
   /** The attempt that these three belong to, as long as it waits. */
@@ -77,7 +77,7 @@ export function createAttempts({ data, sessions, clock, origin }: AttemptsNeeds)
       path: '/api/desktop/auth/token',
       handle({ body }) {
         const attempt = find(body)
-        const person = attempt?.agreed && findPerson(data, attempt.agreed.person)
+        const person = attempt?.agreed && people.find(attempt.agreed.person)
         const proof = createHash('sha256').update(String(body.codeVerifier)).digest('base64url')
         const fits =
           attempt?.agreed?.code === body.code && attempt?.clientId === body.clientId && attempt?.codeChallenge === proof

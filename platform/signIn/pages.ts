@@ -1,11 +1,11 @@
 /** The pages that a person sees in their browser while they sign in. */
 import { ok, type OpenRoute, text } from '#platform/http/route.ts'
-import { findPerson, type Kept, type Person, personNamed } from '#platform/data.ts'
+import type { People, Person } from '#platform/account/people.ts'
 import type { Attempt, Attempts } from './attempts.ts'
 
 const systems = { macos: 'macOS', windows: 'Windows', linux: 'Linux' }
 
-export function signInPages({ data, attempts }: { data: Kept; attempts: Attempts }): OpenRoute[] {
+export function signInPages({ people, attempts }: { people: People; attempts: Attempts }): OpenRoute[] {
   const find = (given: URLSearchParams) =>
     attempts.find({ attemptId: given.get('attempt'), state: given.get('state'), nonce: given.get('nonce') })
 
@@ -16,7 +16,7 @@ export function signInPages({ data, attempts }: { data: Kept; attempts: Attempts
       path: '/desktop/authorize',
       handle({ query }) {
         const attempt = find(query)
-        return attempt ? page('Sign in to Ridavuz', consent(attempt, data.people)) : gone()
+        return attempt ? page('Sign in to Ridavuz', consent(attempt, people.all())) : gone()
       },
     },
     {
@@ -31,8 +31,8 @@ export function signInPages({ data, attempts }: { data: Kept; attempts: Attempts
           return page('Not signed in', message('Not signed in', 'Nothing was shared. You can close this tab.'))
         }
         const name = text(body.name, 80)
-        const person = name === undefined ? findPerson(data, String(body.person)) : personNamed(data, name)
-        if (!person) return page('Sign in to Ridavuz', consent(attempt, data.people))
+        const person = name === undefined ? people.find(String(body.person)) : people.named(name)
+        if (!person) return page('Sign in to Ridavuz', consent(attempt, people.all()))
         return { status: 303, headers: { location: attempts.agree(attempt, person) }, body: '' }
       },
     },

@@ -1,21 +1,33 @@
 /**
- * The platform as a program of its own: `platform.js [--port 4321] [--file data.json]`. It says where it listens and runs
- * until it is told to end, or until the program that started it and holds a channel to it is gone.
+ * The platform as a program of its own: `platform.js [--port 4321] [--folder data] [--engine program] [--settings file]`. It
+ * says where it listens and runs until it is told to end, or until the program that started it and holds a channel to it
+ * is gone.
  */
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
+import { systemClock } from '#core/clock.ts'
+import { createLaunch } from '#platform/computers/machine.ts'
 import { startPlatform } from '#platform/platform.ts'
 
-const { port = '0', file } = parseArgs({ options: { port: { type: 'string' }, file: { type: 'string' } } }).values
+const text = { type: 'string' } as const
+const { port = '0', ...given } = parseArgs({
+  options: { port: text, folder: text, engine: text, settings: text },
+}).values
 
 try {
+  const { folder = null, engine, settings = null } = given
+  const about = { settings, environment: process.env, clock: systemClock, log: console.error }
+  const launch = engine ? await createLaunch({ program: engine, ...about }) : null
   const look = fileURLToPath(new URL('look', import.meta.url))
-  const platform = await startPlatform({ port: Number(port), file, look })
-  process.on('disconnect', () => process.exit(0))
+  const platform = await startPlatform({ port: Number(port), folder, launch, look })
+  const end = () => void platform.stop().finally(() => process.exit(0))
+  process.on('disconnect', end)
+  process.on('SIGTERM', end)
   console.log(`Platform listening on ${platform.url}`)
   process.send?.(platform.url)
 } catch (error) {
   const { code, message } = error as NodeJS.ErrnoException
-  console.error(code === 'EADDRINUSE' ? `Port ${port} is taken.` : `The platform could not start: ${message}`)
+  const why = code === 'SQLITE_BUSY' ? 'Another one uses this folder.' : message
+  console.error(code === 'EADDRINUSE' ? `Port ${port} is taken.` : `The platform could not start: ${why}`)
   process.exit(1)
 }

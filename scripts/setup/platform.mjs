@@ -2,6 +2,7 @@
 // has named no other one. An installed program never has it.
 import { spawn } from 'node:child_process'
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -66,10 +67,19 @@ async function startPlatform() {
   return url
 }
 
+/** Its computers think with the person's own model servers. */
+function settings({ RIDAVUZ_CONFIG_PATH, RIDAVUZ_HOME } = process.env) {
+  return RIDAVUZ_CONFIG_PATH || join(RIDAVUZ_HOME || join(homedir(), '.ridavuz'), 'config.toml')
+}
+
 function launch(port) {
+  const about = { port, folder: join(kept, 'data'), engine: join(root, 'dist/host/ridavuz'), settings: settings() }
   const child = spawn(
     process.execPath,
-    [join(root, 'dist/platform/platform.js'), '--port', port, '--file', join(kept, 'data.json')],
+    [
+      join(root, 'dist/platform/platform.js'),
+      ...Object.entries(about).flatMap(([name, value]) => [`--${name}`, value]),
+    ],
     // In a group of its own: Ctrl+C ends the application, and that still has things to say to its platform.
     { stdio: ['ignore', 'ignore', 'ignore', 'ipc'], detached: true },
   )

@@ -1,15 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createTestClock } from '#core/clock.ts'
-import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
 import { createThreadSession, joinInvite } from '#renderer/foundation/thread/session.ts'
+import { testCloud } from '#tests/helpers/cloud.ts'
 import { hostOverHttp } from './hostOverHttp.ts'
 
 test('two people in one conversation see the same, each message by who wrote it, until one has to go', async () => {
-  // A turn lasts until the test lets time pass.
-  const clock = createTestClock(Date.now())
-  const platform = await startPlatform({ clock })
-  onTestFinished(() => platform.stop())
+  const platform = await (await testCloud()).start()
   const hostOf = async (name: string) => hostOverHttp(platform.url, (await signInAs(name, platform.url)).accessToken)
   const [adas, bens] = [await hostOf('Ada'), await hostOf('Ben')]
   const made = await adas.request({
@@ -18,7 +14,8 @@ test('two people in one conversation see the same, each message by who wrote it,
     path: '/v1/threads',
     body: { title: 'Harbour' },
   })
-  const { id } = made.body as { id: string }
+  const { id, computerId } = made.body as { id: string; computerId: string }
+  await adas.request({ target: 'platform', method: 'POST', path: `/api/computers/${computerId}/start`, body: {} })
 
   async function open(host: typeof adas, me: string) {
     const session = createThreadSession({ host, threadId: id, conversationId: id, me, accountId: me })
@@ -41,16 +38,16 @@ test('two people in one conversation see the same, each message by who wrote it,
   expect(await joinInvite(bens, invite!.id, 'ben')).toMatchObject({ kind: 'joined', joined: { threadId: id } })
   const ben = await open(bens, 'ben')
 
-  expect(await ben.commands.sendMessage('Is anybody there, at this late hour?')).toMatchObject({ kind: 'sent' })
+  const long = 'count 30 20'
+  expect(await ben.commands.sendMessage(long)).toMatchObject({ kind: 'sent' })
   expect(await ada.commands.sendMessage('I am')).toMatchObject({ kind: 'queued' })
   await vi.waitFor(() => expect(ben.state().queue).toMatchObject([{ text: 'I am', author: { name: 'Ada' } }]))
   const all = [
-    'Ben: Is anybody there, at this late hour?',
-    'You said: Is anybody there, at this late hour?',
+    `Ben: ${long}`,
+    Array.from({ length: 30 }, (_, at) => `${at + 1} `).join(''),
     'Ada: I am',
     'You said: I am',
   ]
-  await clock.advance(1000)
   await vi.waitFor(() => expect([ada.shown(), ben.shown()]).toEqual([all, all]))
   await ada.stream.reload()
   ben.stop()

@@ -75,9 +75,9 @@ const entry = { model_provider_id: wordsOrNone }
 
 export const providerLines = {
   'GET /v1/providers': { answer: ProviderList },
-  /** `filter` is a part of the id or the name. */
+  /** `filter` is a part of the id or the name. With `published`, one that has no key yet has the models that it is known for. */
   'GET /v1/providers/{kind}/models': {
-    query: { limit: countOrNone, ...entry, cursor: wordsOrNone, filter: wordsOrNone },
+    query: { limit: countOrNone, ...entry, cursor: wordsOrNone, filter: wordsOrNone, published: flagOrNone },
     answer: ModelPage,
   },
   /** Asks the provider, and with `force_catalog` for the public list too. */

@@ -1,0 +1,108 @@
+/** Cloud computers as the person sees them whose they are. */
+import type { Environments } from '#platform/environments/environments.ts'
+import { type Answer, type Asked, notFound, ok, type OpenRoute, problem, type Route } from '#platform/http/route.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { Computer, Computers } from './computers.ts'
+import type { Talk } from './talk.ts'
+
+export interface ComputerRoutesNeeds {
+  store: Store
+  environments: Environments
+  computers: Computers
+  talk: Talk
+}
+
+const retryAfterSeconds = 10
+
+export function computerRoutes(needs: ComputerRoutesNeeds): (Route | OpenRoute)[] {
+  const { store, environments, computers, talk } = needs
+  const unavailable = problem(503, 'computer_runtime_unavailable')
+
+  const statusOf = ({ id, status }: Computer) =>
+    computers.isStarting(id) ? 'creating' : { on: 'running', off: 'suspended', failed: 'failed' }[status]
+
+  const shown = (computer: Computer, name: string | undefined) => ({
+    ...{ id: computer.id, name: name ?? '', status: statusOf(computer), updatedAt: computer.updatedAt },
+    usage: { awakeSeconds: computer.awakeSeconds },
+    environment: computer.environment && { id: computer.environment, branch: computer.branch },
+  })
+
+  const own = (act: (asked: Asked, computer: Computer) => Answer | Promise<Answer>) => (asked: Asked) => {
+    const computer = computers.load(asked.params.id ?? '')
+    return computer?.owner === asked.person.id ? act(asked, computer) : notFound
+  }
+
+  /** Whoever may speak in its conversation can bring it back. */
+  const mayStart = ({ id, owner }: Computer, person: string) =>
+    owner === person ||
+    store.get(
+      `select 1 as some from conversations join members on conversation = id
+       where computer = ? and person = ? and role <> 'viewer'`,
+      ...[id, person],
+    ) !== undefined
+
+  return [
+    {
+      open: true,
+      method: 'GET',
+      path: '/api/launch',
+      handle: () => ok({ launch: { hostedCompute: computers.isOffered ? 'open' : 'closed', waitlistOpen: false } }),
+    },
+    { method: 'GET', path: '/api/waitlist', handle: () => ok({ waitlist: { open: false, joined: false } }) },
+    { method: 'GET', path: '/api/local-runners', handle: () => ok({ runners: [] }) },
+    {
+      method: 'GET',
+      path: '/api/computers',
+      handle({ person }) {
+        if (!computers.isOffered) return unavailable
+        const names = new Map(environments.of(person).map(({ id, name }) => [id, name]))
+        const all = computers.of(person).filter(({ isErased }) => !isErased)
+        return ok({ computers: all.map((one) => shown(one, names.get(one.environment ?? ''))), computeOffer: {} })
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/computers/{id}/usage',
+      handle: own((_, { id, status, stoppedAt, isErased }) =>
+        ok({
+          ...{ computerId: id, lastStoppedAt: stoppedAt, ...(isErased && { diskErased: true }) },
+          ...(status === 'failed' && {
+            lastFailure: { code: 'computer_vm_start_failed', retryable: true, diskLost: false },
+          }),
+        }),
+      ),
+    },
+    {
+      method: 'POST',
+      path: '/api/computers/{id}/start',
+      async handle({ person, params }) {
+        const computer = computers.load(params.id ?? '')
+        if (!computer || !mayStart(computer, person.id)) return problem(404, 'computer_not_found')
+        const state = await computers.start(computer.id)
+        const limit = { queued: true, details: { code: 'cloud_vm_limit_reached', retryAfterSeconds } }
+        // By the next time that somebody asks with this key it may have ended again.
+        if (state === 'running' || state === 'limit') return { ...ok(state === 'limit' ? limit : {}), isPassing: true }
+        return state === 'gone' ? problem(404, 'computer_not_found') : problem(500, 'computer_vm_start_failed')
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/computers/{id}/pause',
+      handle: own(async (_, { id }) => {
+        await talk.rest(id)
+        await computers.stop(id)
+        return ok({ computer: { id, status: 'suspended' } })
+      }),
+    },
+    {
+      method: 'DELETE',
+      path: '/api/computers/{id}',
+      handle: own(async ({ body }, { id }) => {
+        if (body.discardFiles !== true) return problem(422, 'discard_files_required')
+        await talk.rest(id)
+        await computers.erase(id)
+        return ok({ computerId: id, deleted: true })
+      }),
+    },
+  ]
+}

@@ -1,0 +1,358 @@
+/**
+ * Between a conversation and the Engine on its computer. What people say is written down first and then handed over, each
+ * message under a key of its own; what happens there is taken into the record, each event once. So neither end loses or
+ * doubles anything when the other dies.
+ */
+import { type Clock, pause } from '#core/clock.ts'
+import type { People, Person } from '#platform/account/people.ts'
+import { authorOf, type Conversations } from '#platform/conversations/conversations.ts'
+import type { Store } from '#platform/store/store.ts'
+import { ask, type EngineEvent, eventsOf, type Told } from './ask.ts'
+import type { Computers } from './computers.ts'
+import type { Machine } from './machine.ts'
+
+export interface Message {
+  n: number
+  id: string
+  conversation: string
+  person: string
+  /** 'waiting': and everybody knows. 'handing': it may have arrived. */
+  state: 'new' | 'waiting' | 'handing' | 'taken' | 'dropped'
+  turn: string | null
+  json: string
+}
+
+/** How the conversation on the computer stands to the one here. */
+export interface Line {
+  thread: string | null
+  heard: number
+  shift: number
+  turn: string | null
+}
+
+export interface Said {
+  prompt: string
+  /** Who answers from now on. */
+  model?: Record<string, string> | undefined
+  effort?: string | undefined
+  images?: { mime: string; dataBase64: string }[] | undefined
+  /** Where the files lie there that it has brought along. */
+  files?: string[] | undefined
+}
+
+export interface Way {
+  machine: Machine
+  /** The conversation there. */
+  thread: string
+}
+
+export type Handed = { kind: 'taken'; turn: string } | { kind: 'waits' } | { kind: 'refused'; answer: Told }
+
+export type Talk = ReturnType<typeof createTalk>
+
+export interface TalkNeeds {
+  store: Store
+  people: People
+  clock: Clock
+  conversations: Conversations
+  computers: Computers
+  log(line: string): void
+}
+
+const againMs = 250
+const restMs = 5_000
+const restartsAMinute = 20
+const cut = (words: string) => words.slice(0, 200)
+const isEndOfItem = /^item\.(completed|failed|interrupted|canceled)$/
+
+export function createTalk({ store, people, clock, conversations, computers, log }: TalkNeeds) {
+  const under = new Map<string, Promise<void>>()
+  const ends = new Map<string, AbortController>()
+  /** Who waits to hear what became of a message, and why some were refused. */
+  const awaited = new Map<string, Told | null>()
+  const restarts = new Map<string, number[]>()
+  let isClosed = false
+
+  /** One thing after the other, for each conversation. */
+  function inTurn(id: string, act: () => Promise<void>): Promise<void> {
+    const own: Promise<void> = (under.get(id) ?? Promise.resolve())
+      .then(() => (isClosed ? undefined : act()))
+      .catch((error) => log(`${id}: ${error instanceof Error ? error.message : error}`))
+      .then(() => {
+        if (under.get(id) === own) under.delete(id)
+      })
+    under.set(id, own)
+    return own
+  }
+
+  const lineOf = (id: string) =>
+    store.get<Line>('select thread, heard, shift, turn from conversations where id = ?', id) ?? null
+  const nextOf = (id: string) =>
+    store.get<Message>(
+      "select * from messages where conversation = ? and state in ('new', 'waiting', 'handing') order by n limit 1",
+      id,
+    )
+  const message = (id: string) => store.get<Message>('select * from messages where id = ?', id)
+  const isBusy = (id: string) => Boolean(lineOf(id)?.turn) || nextOf(id) !== undefined
+  const on = (computer: string) =>
+    store.all<{ id: string }>('select id from conversations where computer = ?', computer).map(({ id }) => id)
+
+  /** Null while its computer is away. */
+  function wayTo(id: string): Way | null {
+    const { computer } = conversations.load(id) ?? {}
+    const machine = computer ? computers.machine(computer) : null
+    const { thread } = lineOf(id) ?? {}
+    return machine && thread ? { machine, thread } : null
+  }
+
+  // What happens there -----------------------------------------------------------------------------------------------------
+
+  function take(id: string, event: EngineEvent) {
+    store.write(() => {
+      const line = lineOf(id)
+      if (!line) return
+      const { seq, previous_seq: previous = null, turn_id: turn = null } = event
+      if (event.event === 'stream.behind') {
+        // The computer has lost its latest events, with its power perhaps. Its numbers begin again below ours.
+        const shift = line.shift + line.heard - (previous ?? 0)
+        return store.run('update conversations set heard = ?, shift = ? where id = ?', previous ?? 0, shift, id)
+      }
+      if (seq <= line.heard) return
+      const numbered = { seq: seq + line.shift, previous_seq: previous === null ? null : previous + line.shift }
+      conversations.tell(id, {
+        source: 'engine',
+        event: { ...event, ...numbered, thread_id: id },
+        pieceOf: event.event === 'item.delta' ? event.item_id : undefined,
+      })
+      // The whole text has come with it.
+      if (event.item_id && isEndOfItem.test(event.event))
+        store.run('delete from envelopes where conversation = ? and piece_of = ?', id, event.item_id)
+      if (event.event === 'turn.started') store.run('update conversations set turn = ? where id = ?', turn, id)
+      if (event.event === 'turn.completed') store.run('update conversations set turn = null where id = ?', id)
+      if (event.event === 'thread.updated') takeTitle(id, event.payload)
+      store.run('update conversations set heard = ? where id = ?', seq, id)
+    })
+  }
+
+  /** The agent finds a name for it, as long as no person has given it one. */
+  function takeTitle(id: string, payload: unknown) {
+    const { title } = (payload as { changes?: { title?: unknown } }).changes ?? {}
+    if (typeof title !== 'string') return
+    store.run(
+      "update conversations set title = ?, json = json_set(json, '$.found', ?) where id = ? and title in ('', json ->> '$.found')",
+      ...[title, title, id],
+    )
+  }
+
+  async function follow(id: string, machine: Machine) {
+    const end = new AbortController()
+    ends.get(id)?.abort()
+    ends.set(id, end)
+    void machine.ended.then(() => end.abort())
+    while (!end.signal.aborted && !isClosed) {
+      let why = ''
+      try {
+        const { thread, heard } = lineOf(id) ?? {}
+        if (!thread) return
+        for await (const event of eventsOf(machine, thread, heard!, end.signal)) {
+          // First who it is from: pages wait for that before they show a turn.
+          if (event.event === 'turn.started') await under.get(id)
+          take(id, event)
+          if (event.event === 'turn.completed') void hand(id)
+        }
+      } catch (error) {
+        why = error instanceof Error ? error.message : String(error)
+      }
+      await pause(clock, againMs)
+      // A computer that ends cuts the line first.
+      if (why && !end.signal.aborted) log(`${id}: ${why}`)
+    }
+  }
+
+  // What people say --------------------------------------------------------------------------------------------------------
+
+  /** Makes the conversation there, once. */
+  async function open(id: string, machine: Machine) {
+    if (lineOf(id)?.thread) return
+    const { json } = store.get<{ json: string }>('select json from conversations where id = ?', id)!
+    const { settings = {} } = JSON.parse(json)
+    const body = { ...settings, operation_key: id, workspace: machine.project }
+    const thread = (await ask(machine, 'POST', '/v1/threads', body))?.body?.thread?.id
+    if (typeof thread !== 'string') throw new Error('The conversation could not begin on its computer.')
+    // Nothing lies there but what the person wants worked on.
+    await ask(machine, 'POST', `/v1/workspace/trust?thread_id=${thread}`, { trusted: true })
+    store.run('update conversations set thread = ? where id = ?', thread, id)
+  }
+
+  /** Hands over the next message, unless the agent is at work. */
+  const hand = (id: string) => inTurn(id, () => handNext(id))
+
+  async function handNext(id: string) {
+    const next = nextOf(id)
+    const way = wayTo(id)
+    if (!next || !way || (lineOf(id)?.turn && next.state !== 'handing')) return
+    const { machine, thread } = way
+    // Also words that were to go into a turn may have arrived.
+    const operation = `/v1/threads/${thread}/turn-operations/${encodeURIComponent(next.id)}`
+    const earlier = next.state === 'handing' ? await ask(machine, 'GET', operation) : null
+    store.run("update messages set state = 'handing' where n = ?", next.n)
+    const answer = earlier?.status === 200 ? earlier : await begins(next, way)
+    const isRunning = answer?.status === 409 && answer.body?.error?.code === 'thread_running'
+    if (!answer || answer.status >= 500 || isRunning) {
+      store.run('update messages set state = ? where n = ?', next.state === 'waiting' ? 'waiting' : 'new', next.n)
+      if (!isRunning) clock.after(againMs * 4, () => void hand(id))
+      return
+    }
+    const turn = answer.body?.turn?.id ?? answer.body?.id
+    if (answer.status < 300 && typeof turn === 'string') taken(next, turn)
+    else drop(next, people.find(next.person), 'refused')
+    if (awaited.has(next.id)) awaited.set(next.id, answer)
+  }
+
+  async function begins({ id, json }: Message, { machine, thread }: Way) {
+    const { prompt, model, effort, images, files } = JSON.parse(json) as Said
+    if (model) await ask(machine, 'PATCH', `/v1/threads/${thread}`, model)
+    if (files?.length) await ask(machine, 'POST', `/v1/threads/${thread}/named-files`, { paths: files })
+    return ask(machine, 'POST', `/v1/threads/${thread}/turns`, {
+      ...{ prompt, operation_key: id, client: 'web' },
+      ...(effort && { reasoning_effort: effort }),
+      ...(images?.length && { images }),
+    })
+  }
+
+  function taken({ n, id, conversation, person, json }: Message, turn: string) {
+    store.write(() => {
+      const isSteer = store.get('select 1 as some from messages where turn = ?', turn) !== undefined
+      store.run("update messages set state = 'taken', turn = ? where n = ?", isSteer ? null : turn, n)
+      const { prompt } = JSON.parse(json) as Said
+      if (!isSteer) {
+        store.run('update conversations set turn = ?, preview = ? where id = ?', turn, cut(prompt), conversation)
+      }
+      const mode = isSteer ? { mode: 'steer' } : {}
+      tellOf(conversation, 'queue.started', id, people.find(person), { engineTurnId: turn, ...mode })
+    })
+  }
+
+  function drop({ n, id, conversation }: Message, by: Person | null, reason: string) {
+    store.write(() => {
+      store.run("update messages set state = 'dropped' where n = ?", n)
+      tellOf(conversation, 'queue.dropped', id, by, { reason })
+    })
+  }
+
+  function tellOf(id: string, type: string, entryId: string, person: Person | null, more: object) {
+    const author = person && authorOf(person)
+    const event = { type, entryId, author, timestamp: conversations.now(), ...more }
+    conversations.tell(id, { source: 'platform', event, actor: person ?? undefined })
+  }
+
+  /** Puts words that wait into what runs. Null when that is over. */
+  async function steer(message: Message): Promise<string | null> {
+    let into: string | null = null
+    await inTurn(message.conversation, async () => {
+      const way = wayTo(message.conversation)
+      const turn = lineOf(message.conversation)?.turn
+      if (!way || !turn) return
+      store.run("update messages set state = 'handing' where n = ?", message.n)
+      const { prompt } = JSON.parse(message.json) as Said
+      const path = `/v1/threads/${way.thread}/turns/${turn}/steer`
+      const answer = await ask(way.machine, 'POST', path, { prompt, operation_key: message.id, client: 'web' })
+      if (answer?.status === 200) {
+        taken(message, turn)
+        into = turn
+      } else if (answer) store.run("update messages set state = 'waiting' where n = ?", message.n)
+    })
+    return into
+  }
+
+  const begin = (id: string, machine: Machine) =>
+    inTurn(id, async () => {
+      await open(id, machine)
+      // One that may have arrived goes out again, under its key, before anything that it has led to is told.
+      if (nextOf(id)?.state === 'handing') await handNext(id)
+      void follow(id, machine)
+    })
+
+  function announce({ id, conversation, person, json }: Message) {
+    store.run("update messages set state = 'waiting' where id = ?", id)
+    tellOf(conversation, 'queue.added', id, people.find(person), { prompt: (JSON.parse(json) as Said).prompt })
+  }
+
+  computers.keepBusy((computer) => on(computer).some(isBusy))
+  computers.onStarted((computer, machine) => {
+    for (const id of on(computer)) void begin(id, machine).then(() => hand(id))
+  })
+  // What was cut is told by the Engine itself, once it is there again; and what waits has to go out.
+  function resume(computer: string) {
+    const lately = (restarts.get(computer) ?? []).filter((at) => clock.elapsed() - at < 60_000)
+    if (!on(computer).some(isBusy) || lately.length >= restartsAMinute) return
+    restarts.set(computer, [...lately, clock.elapsed()])
+    void computers.start(computer)
+  }
+  computers.onLost(resume)
+
+  return {
+    lineOf,
+    wayTo,
+    steer,
+    drop,
+    /** Once all that is under way there is done. */
+    settled: (id: string) => under.get(id) ?? Promise.resolve(),
+    isWorking: (id: string) => Boolean(lineOf(id)?.turn),
+    waiting: (id: string) =>
+      store.all<Message>("select * from messages where conversation = ? and state = 'waiting' order by n", id),
+    message,
+    /** Goes on with what the platform left unfinished when it ended. */
+    resume() {
+      for (const computer of computers.left()) {
+        computers.leave(computer)
+        resume(computer)
+      }
+    },
+    /** Called within a write. Answers the message; `hand` then brings it over. */
+    say(id: string, person: Person, said: Said, key: string): Message {
+      const known = message(key)
+      if (known && known.state !== 'dropped') return known
+      if (known) store.run('delete from messages where n = ?', known.n)
+      const waits = isBusy(id)
+      store.run(
+        "insert into messages (id, conversation, person, state, json) values (?, ?, ?, 'new', ?)",
+        ...[key, id, person.id, JSON.stringify(said)],
+      )
+      if (waits) announce(message(key)!)
+      return message(key)!
+    },
+    async hand(id: string, key: string): Promise<Handed> {
+      awaited.set(key, null)
+      await hand(id)
+      const answer = awaited.get(key)
+      awaited.delete(key)
+      const now = message(key)
+      if (now?.turn) return { kind: 'taken', turn: now.turn }
+      if (now?.state === 'new') store.write(() => announce(now))
+      return now?.state === 'dropped' && answer ? { kind: 'refused', answer } : { kind: 'waits' }
+    },
+    /** Lets the agent end what it does there, before its computer is stopped. */
+    async rest(computer: string) {
+      const working = () => on(computer).filter((id) => lineOf(id)?.turn)
+      for (const id of working()) {
+        const way = wayTo(id)
+        const turn = lineOf(id)?.turn
+        if (way) await ask(way.machine, 'POST', `/v1/threads/${way.thread}/turns/${turn}/interrupt`, {})
+      }
+      for (const late = clock.elapsed() + restMs; working().length > 0 && clock.elapsed() < late; ) {
+        await pause(clock, againMs)
+      }
+    },
+    async close() {
+      isClosed = true
+      for (const end of ends.values()) end.abort()
+      await Promise.all(under.values())
+    },
+    /** The conversation is gone. */
+    end(id: string) {
+      ends.get(id)?.abort()
+      ends.delete(id)
+    },
+  }
+}

@@ -1,0 +1,37 @@
+/** What conversations know of computers: each has one of its own, made from one of its owner's environments. */
+import type { Workplace } from '#platform/conversations/routes.ts'
+import type { Environments } from '#platform/environments/environments.ts'
+import { problem, text } from '#platform/http/route.ts'
+import type { Computers } from './computers.ts'
+import type { createOperations } from './operations.ts'
+import type { Talk } from './talk.ts'
+
+export interface WorkplaceNeeds {
+  environments: Environments
+  computers: Computers
+  talk: Talk
+  operations: ReturnType<typeof createOperations>
+}
+
+export function createWorkplace({ environments, computers, talk, operations }: WorkplaceNeeds): Workplace {
+  return {
+    ...operations,
+    add(owner, wanted) {
+      const { environmentId, branch } = (wanted ?? {}) as Record<string, unknown>
+      const id = text(environmentId) ?? environments.of(owner).find(({ is_default }) => is_default)?.id
+      const environment = id === undefined ? null : environments.load(id, owner)
+      if (!environment || environment.archived) return problem(404, 'environment_not_found')
+      return computers.add(owner, { environment: environment.id, branch: text(branch, 255) ?? null })
+    },
+    isWorking: ({ id }) => talk.isWorking(id),
+    remove({ id, computer }) {
+      talk.end(id)
+      void computers.remove(computer)
+    },
+    environmentOf({ computer }) {
+      const { owner = '', environment } = computers.load(computer) ?? {}
+      const found = environment && environments.load(environment, { id: owner })
+      return found ? { name: found.name } : null
+    },
+  }
+}

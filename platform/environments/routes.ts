@@ -1,0 +1,112 @@
+/** A person's environments as they see and change them. */
+import type { Computers } from '#platform/computers/computers.ts'
+import { type Answer, type Asked, ifMatch, notFound, ok, problem, type Route } from '#platform/http/route.ts'
+import type { Environment, Environments } from './environments.ts'
+
+export interface EnvironmentRoutesNeeds {
+  environments: Environments
+  computers: Computers
+}
+
+const most = 50
+const sizes = [{ id: 'small', label: 'Small', cpu: null, memoryGb: null, available: true }]
+
+export function environmentRoutes({ environments, computers }: EnvironmentRoutesNeeds): Route[] {
+  const shown = ({ id, name, revision, repositories, createdAt, updatedAt }: Environment) => ({
+    ...{ id, kind: 'environment', label: name, revision, size: 'small', sizes, repositories },
+    ...{ setup: { script: '' }, variables: [], network: { preset: 'open', domains: [] } },
+    ...{ warmStart: { state: 'none' }, idleSleepMinutes: 10, lifecycle: null },
+    ...{ actions: { save: { allowed: true }, testSetup: { allowed: false } }, createdAt, updatedAt },
+  })
+
+  const refusal = (code: string): Answer => problem(422, code, { details: { problems: [{ code, field: '' }] } })
+
+  /** What a form says, or what is wrong with it. */
+  function readForm({ person, body }: Asked, own?: Environment) {
+    const name = typeof body.name === 'string' ? body.name.trim() : ''
+    if (!name || name.length > 200 || /[\r\n]/.test(name)) return refusal('environment_name_invalid')
+    if (environments.isNamed(person, name, own?.id)) return problem(409, 'environment_name_taken')
+    // Nothing is taken that its computers wouldn't heed.
+    const { repositories = [], setup, variables, network, size } = body as Record<string, Record<string, unknown>>
+    const isPlain =
+      (!setup?.script || setup.script === '') &&
+      Object.keys(variables?.set ?? {}).length === 0 &&
+      (!network || network.preset === 'open') &&
+      Array.isArray(repositories) &&
+      repositories.length === 0
+    if (!isPlain) return problem(422, 'computer_environment_unsupported')
+    if (size && (size as unknown) !== 'small') return problem(422, 'computer_size_unavailable')
+    return { name, repositories: [] }
+  }
+
+  const within = (act: (asked: Asked, environment: Environment) => Answer | Promise<Answer>) => (asked: Asked) => {
+    const environment = environments.load(asked.params.id ?? '', asked.person)
+    if (!environment) return problem(404, 'environment_not_found')
+    return environment.archived ? problem(409, 'environment_archived') : act(asked, environment)
+  }
+
+  const current = (act: (asked: Asked, environment: Environment) => Answer) =>
+    within((asked, environment) => {
+      const { revision } = environment
+      const known = ifMatch(asked)
+      if (known === undefined) return problem(428, 'environment_revision_required', { details: { revision } })
+      if (known !== revision) return problem(409, 'environment_revision_conflict', { details: { revision } })
+      return act(asked, environment)
+    })
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/environments',
+      handle({ person }) {
+        if (!computers.isOffered) return problem(503, 'hosted_compute_coming_soon')
+        const own = environments.of(person)
+        return ok({
+          defaultEnvironmentId: own.find(({ is_default }) => is_default)?.id ?? null,
+          placement: { available: false },
+          vms: [],
+          environments: own.map(shown),
+        })
+      },
+    },
+    {
+      method: 'POST',
+      path: '/api/environments',
+      handle(asked) {
+        const form = readForm(asked)
+        if ('status' in form) return form
+        if (environments.of(asked.person).length >= most) return problem(409, 'environment_limit_reached')
+        return ok({ environment: shown(environments.add(asked.person, form)) })
+      },
+    },
+    {
+      method: 'PATCH',
+      path: '/api/environments/{id}',
+      handle: current((asked, environment) => {
+        const form = readForm(asked, environment)
+        if ('status' in form) return form
+        if (environment.is_default && form.name !== environment.name) return problem(409, 'environment_default_locked')
+        return ok({ environment: shown(environments.change(environment, form)) })
+      }),
+    },
+    {
+      method: 'POST',
+      path: '/api/environments/{id}/default',
+      handle: current((_, environment) => ok({ environment: shown(environments.makeDefault(environment)) })),
+    },
+    {
+      method: 'POST',
+      path: '/api/environments/{id}/archive',
+      handle: within(({ person }, environment) => {
+        // By then the page has erased its computers. Nobody could make another one the default.
+        const isOnly = environments.of(person).length === 1
+        if (environment.is_default && !isOnly) return problem(409, 'environment_default_locked')
+        const archived = environments.archive(environment)
+        const own = computers.of(person).filter((computer) => computer.environment === environment.id)
+        return Promise.all(own.map(({ id }) => computers.erase(id))).then(() => ok({ environment: shown(archived) }))
+      }),
+    },
+    { method: 'GET', path: '/api/environments/{id}/setup-tests', handle: within(() => ok({ runs: [], run: null })) },
+    { method: 'GET', path: '/api/environments/setup-proposal', handle: () => notFound },
+  ]
+}

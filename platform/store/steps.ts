@@ -1,0 +1,68 @@
+/**
+ * How the platform's store came to its tables. What is new goes to the end, and what stands here never changes.
+ *
+ * operations     what a change has answered, by who asked for it and under which key: a repeat does nothing twice.
+ * conversations  `thread` is the conversation on its computer, `heard` the last event of it that stands in the record, and
+ *                `turn` what runs there. Its events are numbered `shift` higher here than there.
+ * envelopes      the record of a conversation. `piece_of` names the item whose text grows by this entry, until it is whole.
+ * messages       what people have said, in the order in which the agent hears it.
+ * files          what messages bring along, in base64.
+ */
+export const steps = [
+  `
+  create table operations (key text primary key, answer text not null, at integer not null) without rowid;
+  create table people (id text primary key, called text not null unique, email text not null, json text not null);
+  create table sessions (
+    id text primary key, person text not null, device text not null, access text not null, access_until integer not null,
+    refresh text not null, refresh_until integer not null, earlier text
+  );
+  create index session_access on sessions (access);
+  create index session_refresh on sessions (refresh);
+  create index session_earlier on sessions (earlier) where earlier is not null;
+  create table conversations (
+    id text primary key, title text not null, preview text not null, updated_at text not null, archived_at text,
+    revision integer not null default 0, computer text not null, thread text, heard integer not null default 0,
+    shift integer not null default 0, turn text, json text not null default '{}'
+  );
+  create index conversation_computer on conversations (computer);
+  create table members (
+    n integer primary key, conversation text not null, person text not null, role text not null, invited_by text,
+    unique (conversation, person)
+  );
+  create index member_person on members (person);
+  create table invites (
+    n integer primary key, id text not null unique, conversation text not null, email text not null, role text not null,
+    inviter text not null, status text not null, created_at text not null, expires_at text not null
+  );
+  create index invite_conversation on invites (conversation);
+  create index invite_email on invites (email);
+  create table envelopes (
+    conversation text not null, cursor integer not null, piece_of text, json text not null,
+    primary key (conversation, cursor)
+  ) without rowid;
+  create index envelope_piece on envelopes (conversation, piece_of) where piece_of is not null;
+  create table messages (
+    n integer primary key, id text not null unique, conversation text not null, person text not null, state text not null,
+    turn text, json text not null
+  );
+  create index message_conversation on messages (conversation, state);
+  create index message_turn on messages (turn) where turn is not null;
+  create table files (
+    id text primary key, person text not null, conversation text, name text not null, mime text not null,
+    size integer not null, content text not null
+  );
+  create index file_person on files (person);
+  create table computers (
+    id text primary key, owner text not null, environment text, status text not null, json text not null
+  );
+  create index computer_owner on computers (owner);
+  create table environments (
+    n integer primary key, id text not null unique, owner text not null, name text not null collate nocase,
+    revision integer not null, is_default integer not null default 0, archived integer not null default 0,
+    json text not null
+  );
+  create unique index environment_name on environments (owner, name) where archived = 0;
+  create table repositories (id text primary key, person text not null, json text not null);
+  create index repository_person on repositories (person);
+  `,
+]
