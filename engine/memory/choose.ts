@@ -67,6 +67,13 @@ export function aboutNews(gone: readonly Fact[], fresh: readonly Fact[]): string
   return parts.flatMap((part) => (part ? [`[${part}]`] : []))
 }
 
+/** For one of which nobody knows any more what it has heard. */
+export const aboutAll = (facts: readonly Fact[]): string[] => [
+  facts.length
+    ? `[What you remember has changed: from now on, only this counts.\n\n${aboutFacts(facts)}]`
+    : '[What you remembered no longer counts.]',
+]
+
 export function aboutFacts(facts: readonly Fact[]): string {
   const [person, folder] = [facts.filter(({ project }) => project === null), facts.filter(({ project }) => project)]
   return [

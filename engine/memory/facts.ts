@@ -47,6 +47,13 @@ export const factsAbout = (sql: Sql, project: string | null): Fact[] =>
 export const loadFact = (sql: Sql, id: string): Fact | null =>
   sql.all<Row>(`select ${columns} from facts where id = ?`, id).flatMap(read)[0] ?? null
 
+/** Whether anything that counts has changed since a moment, but for what this conversation has remembered itself. */
+export const hasChanged = (sql: Sql, project: string | null, since: number, thread: string): boolean =>
+  sql
+    .all<Row>(`select ${columns} from facts where status <> 'candidate' and (project is null or project = ?)`, project)
+    .flatMap(read)
+    .some(({ updated, origin, revision }) => updated >= seconds(since) && !(origin === thread && revision === 1))
+
 /** These, and what they are there to take the place of. */
 export function factsWith(sql: Sql, ids: readonly string[]): Fact[] {
   const load = (id: string | null) => (id === null ? null : loadFact(sql, id)) ?? []
@@ -120,9 +127,13 @@ export function agreeTo(sql: Sql, fact: Fact, at: number): Fact {
 export const forgetFact = (sql: Sql, fact: Fact, at: number): Fact =>
   change(sql, { ...fact, status: 'forgotten', text: '', replaces: null }, at)
 
-/** What the person has written. What was forgotten is there again. */
-export const rewriteFact = (sql: Sql, fact: Fact, { text, at, key }: { text: string; at: number; key: string }): Fact =>
-  change(sql, { ...fact, status: 'active', text, by: fact.status === 'forgotten' ? fact.by : 'user' }, at, key)
+/**
+ * What the person has written: no conversation has these words from itself. What was forgotten is there again.
+ */
+export function rewriteFact(sql: Sql, fact: Fact, { text, at, key }: { text: string; at: number; key: string }): Fact {
+  const by = fact.status === 'forgotten' ? fact.by : 'user'
+  return change(sql, { ...fact, status: 'active', text, by, origin: null }, at, key)
+}
 
 function change(sql: Sql, fact: Fact, at: number, key?: string): Fact {
   const changed = { ...fact, revision: fact.revision + 1, updated: seconds(at) }

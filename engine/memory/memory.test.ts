@@ -8,6 +8,7 @@ import type { Answer } from '#engine/http/route.ts'
 import type { ItemKind } from '#engine/records.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { saveItem } from '#engine/threads/items.ts'
+import { saveTurn } from '#engine/threads/turns.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
 import { findFact, mostLetters } from './choose.ts'
 import type { Fact } from './facts.ts'
@@ -58,6 +59,7 @@ function engineOn(folder: string) {
       const here = { ...turn, threadId }
       return {
         rows,
+        id: here.turnId,
         about: () => memory.tools.about!(here),
         news: () => memory.tools.before!(here, ['']),
         async call(name: string, input: object) {
@@ -112,7 +114,7 @@ it('tells a conversation that goes on what has changed meanwhile, but not what i
   const remember = (talk: typeof here, fact: string, more = {}) =>
     talk.call('remember', { fact, about: 'person', asked: true, ...more })
   for (const fact of ['Wants tabs.', 'Likes tea.', 'Lives in Lisbon.']) await remember(there, fact)
-  await here.about()
+  for (const talk of [here, there]) await talk.about()
   await remember(here, 'Wants spaces.', { instead_of: 'Wants tabs.' })
   await here.call('forget', { fact: 'Likes tea.' })
   expect(await here.news()).toEqual([])
@@ -121,8 +123,34 @@ it('tells a conversation that goes on what has changed meanwhile, but not what i
   const { id, revision } = lisbon!
   await engine.act({ action: 'replace', id, revision, request_key: 'vl-1', title: '', body: 'Lives in Porto.' })
   await there.call('forget', { fact: 'Wants spaces.' })
-  expect((await here.news()).join()).toMatch(/no longer counts\.\n- Wants spaces\.\].*\n- Lives in Porto\.\]$/s)
+  expect((await here.news()).join()).toMatch(
+    /no longer counts\.\n- Wants spaces\.\n- Lives in Lisbon\.\].*\n- Lives in Porto\.\]$/s,
+  )
   expect(await here.news()).toEqual([])
+  expect((await there.news()).join(), 'it had said so itself').toMatch(/- Lives in Porto\.\]$/)
+})
+
+it('tells a conversation anew what counts if something has changed and nobody knows what it has heard', async () => {
+  const before = engineOn(at.folder)
+  const talk = before.talk('a')
+  await talk.call('remember', { fact: 'Wants tabs.', about: 'person', asked: true })
+  const turn = (id: string, began: number) => ({
+    ...{ id, thread_id: 'a', item_ids: [], status: 'completed' as const, input_summary: '' },
+    created_at: new Date(began).toISOString(),
+  })
+  await store.write((sql) => {
+    saveTurn(sql, turn('turn_0', systemClock.now()))
+    saveTurn(sql, turn(talk.id, systemClock.now()))
+  })
+  expect(await engineOn(at.folder).talk('a').news(), 'that was itself').toEqual([])
+  const [tabs] = await before.lens()
+  const { id, revision } = tabs!
+  await before.act({ action: 'replace', id, revision, request_key: 'vl-1', title: '', body: 'Wants spaces.' })
+  const after = engineOn(at.folder).talk('a')
+  expect((await after.news()).join()).toMatch(/has changed.*\n- Wants spaces\./s)
+  expect(await after.news()).toEqual([])
+  await before.act({ action: 'forget', id, revision: revision + 1 })
+  expect(await engineOn(at.folder).talk('a').news()).toEqual(['[What you remembered no longer counts.]'])
 })
 
 it.each([

@@ -5,10 +5,11 @@
 import type { Turn } from '#engine/agent/provider.ts'
 import type { Route } from '#engine/http/route.ts'
 import type { Store } from '#engine/store/store.ts'
+import { turnBeforeBegan } from '#engine/threads/turns.ts'
 import { createPerThread } from '#engine/tools/model/perThread.ts'
 import type { MoreTools } from '#engine/tools/tool.ts'
-import { aboutFacts, aboutNews, chooseFacts } from './choose.ts'
-import { type Fact, factsAbout } from './facts.ts'
+import { aboutAll, aboutFacts, aboutNews, chooseFacts } from './choose.ts'
+import { type Fact, factsAbout, hasChanged } from './facts.ts'
 import { memoryTools, projectOfTurn, type ToolNeeds } from './modelTools.ts'
 import { memoryRoutes, type RouteNeeds } from './routes.ts'
 
@@ -34,6 +35,7 @@ export function createMemory(needs: MemoryNeeds) {
   async function look(turn: Turn) {
     const project = await projectOfTurn(turn)
     return store.read((sql) => ({
+      project,
       facts: factsAbout(sql, project).filter(({ status }) => status === 'active'),
       first:
         sql.get<{ detail: string | null }>(
@@ -42,6 +44,13 @@ export function createMemory(needs: MemoryNeeds) {
         )?.detail ?? '',
     }))
   }
+
+  /** Since its last turn has begun, and heard of them. */
+  const isOutdated = ({ threadId, turnId }: Turn, project: string | null) =>
+    store.read((sql) => {
+      const heard = turnBeforeBegan(sql, threadId, turnId)
+      return heard > 0 && hasChanged(sql, project, heard, threadId)
+    })
 
   const tools: MoreTools = {
     toolsFor: async () => (needs.isOn() ? all : []),
@@ -56,14 +65,12 @@ export function createMemory(needs: MemoryNeeds) {
       if (!needs.isOn()) return []
       const conversation = conversations(turn.threadId)
       const { known } = conversation
-      const { facts, first } = await look(turn)
+      const { project, facts, first } = await look(turn)
       conversation.known = facts
-      if (!known) return []
-      const gone = chooseFacts(known, first).filter(({ id }) => !facts.some((fact) => fact.id === id))
-      const fresh = facts.filter(
-        ({ id, text, origin }) =>
-          origin !== turn.threadId && !known.some((before) => before.id === id && before.text === text),
-      )
+      if (!known) return isOutdated(turn, project) ? aboutAll(chooseFacts(facts, first)) : []
+      const isIn = (all: readonly Fact[], { id, text }: Fact) => all.some((one) => one.id === id && one.text === text)
+      const gone = chooseFacts(known, first).filter((fact) => !isIn(facts, fact))
+      const fresh = facts.filter((fact) => fact.origin !== turn.threadId && !isIn(known, fact))
       return aboutNews(gone, chooseFacts(fresh, first))
     },
   }
