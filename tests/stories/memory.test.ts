@@ -57,6 +57,7 @@ test('what the person wants is known elsewhere and tomorrow, until they want it 
   await there.open('Two')
   await keyboard.press(there.button('Forget'))
   await there.page.getByText('Forgotten', { exact: true }).first().waitFor()
+  expect(await toldTo(there)).not.toContain(wish)
   expect(await next.quit()).toBe(0)
 }, 240_000)
 

@@ -5,7 +5,6 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { factOfCall } from '#renderer/foundation/thread/tools.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { leavesFocusAround, Wish } from './FactRows.tsx'
 import { isCandidate } from './lens.ts'
 import { factIn, useToldFact } from './lensStore.ts'
@@ -17,12 +16,10 @@ export function FactOfCall({ item }: { item: EngineItem }): ReactNode {
   const words = useId()
   const told = factOfCall(item)
   const memory = useToldFact(told?.id ?? null, Date.parse(item.ended_at ?? '') || 0)
-  const gone = usePendingDeletes()
   const actions = useFactActions()
   if (!told) return null
 
-  const known = memory.lens?.state === 'off' ? undefined : factIn(memory, told.id)
-  const fact = known && gone.has(told.id) ? null : known
+  const fact = memory.lens?.state === 'off' ? undefined : factIn(memory, told.id)
   const before = (fact?.replaces && factIn(memory, fact.replaces)?.text) || null
   const isGone = fact === null
   const button = {
@@ -42,12 +39,12 @@ export function FactOfCall({ item }: { item: EngineItem }): ReactNode {
             {fact?.text ?? told.text}
           </span>
           {fact && (
-            <Button {...button} data-memory-remove="" onClick={() => actions.remove(fact)}>
+            <Button {...button} data-memory-remove="" onClick={() => void actions.remove(fact)}>
               {translate('your_vuzez.memory.remove')}
             </Button>
           )}
           {isGone && !told.isForgotten && <small>{translate('your_vuzez.memory.removed')}</small>}
-          {isGone && told.isForgotten && !gone.has(told.id) && (
+          {isGone && told.isForgotten && (
             <Button {...button} data-memory-undo="" onClick={() => void actions.bringBack(told, told.text)}>
               {translate('action.undo')}
             </Button>

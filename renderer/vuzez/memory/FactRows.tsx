@@ -102,7 +102,7 @@ export function FactRow({ fact, name, actions, takesFocus, isBegun, onEdit }: Fa
         <Button {...change} variant="ghost" data-memory-edit="" onClick={onEdit}>
           {translate('your_vuzez.memory.edit')}
         </Button>
-        <Button {...change} variant="ghost" data-memory-remove="" onClick={() => actions.remove(fact)}>
+        <Button {...change} variant="ghost" data-memory-remove="" onClick={() => void actions.remove(fact)}>
           {translate('your_vuzez.memory.remove')}
         </Button>
       </span>

@@ -10,7 +10,6 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { leavesFocusAround } from './FactRows.tsx'
 import { useBegunFacts } from './begun.ts'
 import { FactSection } from './FactSection.tsx'
@@ -59,15 +58,13 @@ export function MemoryView(): ReactNode {
 }
 
 function Facts({ facts }: { facts: readonly MemoryFact[] }) {
-  const gone = usePendingDeletes()
   const actions = useFactActions()
   const [query, setQuery] = useState('')
   const [writing, setWriting] = useState<string | null>(null)
   const begun = useBegunFacts(writing)
-  const here = facts.filter(({ id }) => !gone.has(id))
-  const isLong = here.filter((fact) => !isCandidate(fact)).length > fewFacts
+  const isLong = facts.filter((fact) => !isCandidate(fact)).length > fewFacts
   const sought = isLong ? query.trim().toLowerCase() : ''
-  const found = here.filter(({ text }) => text.toLowerCase().includes(sought))
+  const found = facts.filter(({ text }) => text.toLowerCase().includes(sought))
   return (
     <>
       {isLong && (
@@ -86,7 +83,7 @@ function Facts({ facts }: { facts: readonly MemoryFact[] }) {
         <FactSection
           key={section}
           {...{ section, found, actions, begun, writing, setWriting }}
-          all={here}
+          all={facts}
           isSearched={sought !== ''}
         />
       ))}

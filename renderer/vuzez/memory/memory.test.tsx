@@ -4,7 +4,6 @@ import type { MemoryCommand } from '#core/engine/memory.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
-import { finishDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { call, rowOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { ToolsCard } from '#renderer/transcript/tools/ToolsCard.tsx'
@@ -39,6 +38,7 @@ function remembering(facts: Facts) {
     if (action === 'remember') facts['said'] = { text: command.body }
     // It is kept without what nobody needs.
     else if (action === 'replace') facts[command.id] = { ...facts[command.id], text: command.body.replace(/ +/g, ' ') }
+    else if (action === 'forget') facts[command.id] = { ...facts[command.id], text: '' }
     else if (action === 'approve') facts[command.id] = { ...facts[command.id]!, status: 'active' }
     else delete facts[command.id]
     return ok()
@@ -104,6 +104,7 @@ test('the person agrees, changes, adds and forgets, and takes back what they did
   await page.getByText('Tests need redis').hover()
   await page.getByRole('listitem').filter({ hasText: 'redis' }).getByRole('button', { name: 'Forget' }).click()
   await expect.element(page.getByText('Tests need redis')).not.toBeInTheDocument()
+  expect(engine.done.at(-1), 'nobody is told of it any more').toMatchObject({ action: 'forget', id: 'tests' })
   await userEvent.keyboard('{Control>}z{/Control}')
   await expect.element(page.getByText('Tests need redis')).toBeVisible()
 
@@ -113,7 +114,7 @@ test('the person agrees, changes, adds and forgets, and takes back what they did
   await button('Add something').click()
   await userEvent.keyboard('{Enter}')
   await expect.poll(texts).toContain('Likes tea')
-  expect(engine.done.map(({ action }) => action)).toEqual(['approve', 'remember'])
+  expect(engine.done.map(({ action }) => action)).toEqual(['approve', 'forget', 'replace', 'remember'])
 
   await page.getByText('Likes tea').hover()
   const tea = page.getByRole('listitem').filter({ hasText: 'Likes tea' })
@@ -165,15 +166,6 @@ test('words that were left about a fact are seen, also once it is forgotten', as
   await userEvent.keyboard('{Enter}')
   await expect.poll(texts).toEqual(['Likes hills', 'Likes the sea in winter'])
   await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
-})
-
-test('what is forgotten stays forgotten when the window closes at once', async () => {
-  const engine = remembering({ a: { text: 'Likes tea' } })
-  showInWindow(<MemoryView />, engine)
-  await page.getByText('Likes tea').hover()
-  await button('Forget').click()
-  await finishDeletes()
-  expect(engine.done).toMatchObject([{ action: 'forget', id: 'a', revision: 1 }])
 })
 
 test('words that couldn’t be saved are there again', async () => {

@@ -8,7 +8,6 @@ import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import { scheduleDelete } from '#renderer/shell/actions/pendingDeletes.ts'
 import { type MemoryFact, memoryFactLine, runMemoryLensAction } from './lens.ts'
 import { knownFact, reloadChangedMemory } from './lensStore.ts'
 
@@ -64,14 +63,11 @@ export function useFactActions() {
       return isSaved
     },
 
-    /** It is gone at once, and forgotten when it can no longer be taken back. */
-    remove(fact: Known) {
-      const { id } = fact
-      const takeBack = scheduleDelete(id, async () => {
-        const { revision } = knownFact(id) ?? fact
-        await run(id, { action: 'forget', id, revision })
-      })
-      showUndoToast(toasts, translateLive('your_vuzez.memory.removed'), takeBack)
+    /** At once: a conversation that begins a moment later doesn't know of it. Its words are here, to be taken back. */
+    async remove(fact: MemoryFact) {
+      const { id, revision } = knownFact(fact.id) ?? fact
+      if (!(await run(id, { action: 'forget', id, revision }))) return
+      showUndoToast(toasts, translateLive('your_vuzez.memory.removed'), () => void run(id, replace(fact, fact.text)))
     },
   }
 }
