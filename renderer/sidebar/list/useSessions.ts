@@ -26,7 +26,7 @@ const keyOf = (rows: readonly RosterRow[]) =>
     .join()
 
 /**
- * Read anew when conversations come or go or get a name, and when work begins or ends in one. Each message brings its
+ * Read anew when conversations come or go or get a name, and when work begins or ends in one or for one. Each message brings its
  * conversation back from the archive, also one whose work was over before anybody saw it begin.
  */
 function useSummaries(conversations: readonly RosterRow[]) {
@@ -43,7 +43,8 @@ function useSummaries(conversations: readonly RosterRow[]) {
   const endings = useStore(threadSummaries(api).store, ({ rows }) =>
     conversations.flatMap(({ id, ended }) => (rows.get(id)?.archived ? (ended?.token ?? []) : [])).join(),
   )
-  return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}|${endings}`).rows
+  const helpers = conversations.map(({ helpers }) => helpers).join()
+  return useThreadSummaries(api, isReady, `${keyOf(conversations)}|${working}|${endings}|${helpers}`).rows
 }
 
 function useAutomationDestinations(): ReadonlySet<string> {

@@ -4,7 +4,9 @@ import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { showSidebar, worldOf } from '#renderer/sidebar/testing/sidebar.tsx'
 import '#renderer/vuzez/crew/register.ts'
+import './register.ts'
 import { CrewSection } from './CrewSection.tsx'
 
 const one = (id: string, home: string | null = null) => ({
@@ -46,4 +48,22 @@ test('who works, and who needs the person, is led to from below the Vuzez', asyn
   world.thread('plan', { title: 'Release 2', helpers: helpers.slice(0, 6) })
   await threadSummaries(api).reload()
   await expect.element(page.getByRole('button', { name: /^Vuzez,/ })).toHaveFocus()
+})
+
+test('whom another conversation calls is there at once, also while they ask', async () => {
+  const world = worldOf({ plan: {}, open: {} })
+  await showSidebar({ world })
+  await world.settle()
+  const toggle = page.getByRole('button', { name: 'Specialist ossels +1' })
+  const tone = () => toggle.element().querySelector('i')?.dataset['tone']
+  const helper = { id: 'one', title: 'One', latest_turn_status: 'in_progress', pending_attention_count: 0 }
+  const told = { agent_id: 'one', name: 'One' }
+
+  world.listing('plan')!['helpers'] = [helper]
+  world.tell('plan', 'agent.spawned', { ...told, worker_status: 'running' })
+  await expect.element(toggle).toBeVisible()
+  expect(tone()).toBe('live')
+  world.listing('plan')!['helpers'] = [{ ...helper, pending_attention_count: 1 }]
+  world.tell('plan', 'agent.progress', { ...told, worker_status: 'waiting_for_user' })
+  await expect.poll(tone).toBe('attention')
 })

@@ -2,6 +2,7 @@
 import type { Clock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { VuzezJob } from '#core/vuzez/job.ts'
+import { LIVE_AGENT_STATES } from '#renderer/foundation/persona/look.ts'
 import type { ConversationListing } from '#renderer/foundation/state/list/listings.ts'
 import { rowStateOf } from '#renderer/foundation/state/summaries/rowState.ts'
 import { formatDay } from './days.ts'
@@ -120,6 +121,7 @@ function rosterRow({ meta, state, view, live, isMine }: Told, me: string | null,
   const { needsYou = null, outcome = null } = view ?? {}
   const cloudFailure = cloudFailureNoticeOf(isMine ? me : null, meta, state, view)
   const connection = state.connection.state
+  const helpers = view?.agents.filter((agent) => LIVE_AGENT_STATES.has(agent.state)) ?? []
   return {
     id: meta.id,
     title: conversationTitle(state, meta),
@@ -135,6 +137,7 @@ function rosterRow({ meta, state, view, live, isMine }: Told, me: string | null,
     agent: meta.agent,
     project: meta.project ?? null,
     computerId: meta.computerId ?? null,
+    ...(helpers.length > 0 && { helpers: helpers.map(({ key, state }) => `${key} ${state}`).join() }),
     ...(meta.sessionId && { sessionId: meta.sessionId }),
     ...(live && (connection === 'reconnecting' || connection === 'offline') && { unreachable: true }),
     ...(cloudFailure && { cloudFailure }),

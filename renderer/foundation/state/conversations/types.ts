@@ -26,6 +26,8 @@ export interface RosterRow {
   agent: boolean
   project: string | null
   computerId: string | null
+  /** Who works for it, and how: another text whenever one comes, asks or has ended. */
+  helpers?: string
   sessionId?: string
   /** Its line is broken for now. */
   unreachable?: true
