@@ -113,7 +113,8 @@ export function createVuzezSettings() {
     const host = bound
     const value = clean(field, text, host !== null)
     if (!host) {
-      writePref(prefs[field], value)
+      // Other windows would take nothing for something that an Engine has taken over.
+      writePref(prefs[field], value ?? '')
       apply({ ...now, [field]: value })
       return null
     }

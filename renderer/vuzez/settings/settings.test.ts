@@ -39,7 +39,7 @@ test('what was chosen before there was an Engine becomes the Engine’s', async 
   await settings.setName('Otto')
   await settings.setColor('patch')
   await settings.setColor('#ff8800')
-  expect([readPref('vuzez.name'), readPref('vuzez.color')]).toEqual(['Otto', null])
+  expect([readPref('vuzez.name'), readPref('vuzez.color')]).toEqual(['Otto', ''])
   await settings.setColor('patch')
   await settings.sync(host)
   expect(engine.values).toEqual({ vuzez_name: 'Otto', vuzez_color: 'amber' })
@@ -56,6 +56,15 @@ test('a name that another window has handed to its Engine holds until this one k
   expect(settings.name()).toBe('Otto')
   await settings.sync(host)
   expect(settings.name()).toBe('Ada')
+})
+
+test('the usual name that is given back in one window holds in the others', async () => {
+  const [here, there] = [start(null).settings, start(null).settings]
+  for (const name of ['Otto', '']) {
+    await here.setName(name)
+    there.follow('name')
+    expect(there.name()).toBe(name || null)
+  }
 })
 
 test('two quick changes reach the Engine in their order, and an unknown end is looked up', async () => {
