@@ -11,7 +11,7 @@ import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { clampPosture, toPermissionPosture } from '#renderer/vuzez/crew/postures.ts'
 import { wordsOf } from '#renderer/vuzez/crew/registry.ts'
-import { bringOver, type CrewOutcome, personIn, saveSpecialist, withAccountSelf } from '#renderer/vuzez/crew/sync.ts'
+import { bringOver, type CrewOutcome, saveSpecialist, withAccountSelf } from '#renderer/vuzez/crew/sync.ts'
 import { HowItWorks } from './HowItWorks.tsx'
 import styles from './editor.module.css'
 import { useSpecialistForm } from './useSpecialistForm.ts'
@@ -81,8 +81,10 @@ export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
 
   async function retry() {
     setStage('retrying')
-    const { api, state } = host.getState()
-    done(await bringOver(api, personIn(state), saved.current.id))
+    const outcome = await bringOver(host.getState(), saved.current.id)
+    if (outcome !== 'failed') return done(outcome)
+    toasts.add({ title: translateLive('crew.save_failed') })
+    onClose()
   }
 
   function submit(event: FormEvent) {

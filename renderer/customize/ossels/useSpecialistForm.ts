@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
-import { late, z } from '#core/schema.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { onRecordsChanged } from '#renderer/foundation/kept/records.ts'
 import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
-import { createOwnEdits, useOwnEdit } from '#renderer/foundation/state/ownEdits.ts'
+import { useOwnEdit } from '#renderer/foundation/state/ownEdits.ts'
 import { readChanges } from '#renderer/vuzez/crew/changes.ts'
+import { crewFormEdits, crewForms, type FormFields as Fields } from '#renderer/vuzez/crew/forms.ts'
 import { isSameSpecialist } from '#renderer/vuzez/crew/registry.ts'
 
 export const writtenFields = ['name', 'purpose', 'instructions'] as const
@@ -20,23 +20,6 @@ const parts = [
 type Part = (typeof parts)[number]
 type Field = Part[number]
 
-const Fields = late(() => z.record(z.string(), z.string().nullable()))
-type Fields = z.infer<typeof Fields>
-
-const edits = createOwnEdits(
-  late(() =>
-    z.object({
-      /** Trying again makes no second one. */
-      id: z.string(),
-      now: Fields,
-      /** All that stood there before: it may be removed meanwhile. */
-      was: Fields,
-    }),
-  ),
-)
-
-const family = 'crew-form:'
-
 const isWritten = (part: Part) => (writtenFields as readonly Field[]).includes(part[0])
 const valuesOf = (part: Part, of: Partial<VuzezIdentity> | Fields): Fields =>
   Object.fromEntries(part.map((field) => [field, (of as Fields)[field] || null]))
@@ -49,7 +32,7 @@ const isSame = (part: Part, one: Partial<VuzezIdentity> | Fields, other: Partial
  * gives way.
  */
 export function useSpecialistForm(identity: VuzezIdentity, isNew: boolean) {
-  const { edit, write } = useOwnEdit(edits, family + (isNew ? 'new:' : `${identity.id}:`))
+  const { edit, write } = useOwnEdit(crewFormEdits, crewForms + (isNew ? 'new:' : `${identity.id}:`))
   const { now = {}, was = {}, id = identity.id } = edit ?? {}
   const begun = parts.filter((part) => part[0] in now && (isWritten(part) || isSame(part, was, identity)))
   const form: VuzezIdentity = { ...identity, id }
@@ -103,10 +86,10 @@ export function useLeftForms(moment: unknown): ReadonlyMap<string, LeftForm> {
     const begin = latest()
     async function look() {
       const isLatest = begin()
-      const [left, changes] = await Promise.all([edits.left(family), readChanges()])
+      const [left, changes] = await Promise.all([crewFormEdits.left(crewForms), readChanges()])
       const isRemoved = (id: string) => changes.some((change) => change.id === id && !change.identity)
       const all = [...left].map(([about, { now, was }]): [string, LeftForm] => {
-        const id = about.slice(family.length, -1)
+        const id = about.slice(crewForms.length, -1)
         const isNew = id === 'new'
         const { name, purpose, color, instructions, ...choices } = was
         const identity: VuzezIdentity = {
@@ -119,7 +102,7 @@ export function useLeftForms(moment: unknown): ReadonlyMap<string, LeftForm> {
     }
     const again = () => void look().catch(() => {})
     again()
-    const off = onRecordsChanged((keys) => keys.some((key) => key.startsWith(family)) && again())
+    const off = onRecordsChanged((keys) => keys.some((key) => key.startsWith(crewForms)) && again())
     return () => {
       begin()
       off()

@@ -14,7 +14,7 @@ interface EditState<Edit> {
   edit: Edit | null
 }
 
-interface Seat<Edit> {
+export interface Seat<Edit> {
   key: string
   store: StoreApi<EditState<Edit>>
   leave(): void

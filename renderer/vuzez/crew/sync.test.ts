@@ -4,6 +4,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { crewKeyIn, readCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import { crewFormEdits, crewForms } from './forms.ts'
 import './register.ts'
 import { introduce, removeSpecialist, saveSpecialist, syncCrew, withAccountSelf } from './sync.ts'
 
@@ -159,12 +160,23 @@ test('a change whose answer is lost isn’t undone, and one made to an older tex
 })
 
 test('what the Engine will never take is nowhere', async () => {
-  const { world, on, crewIn } = createWorld()
+  const { world, on, crewIn, sync } = createWorld()
   await saveSpecialist(on('/here'), one('closed'), null)
   const before = crewIn('/here')[0]!
   world.isRefusing = true
   expect(await saveSpecialist(on('/here'), { ...before, instructions: 'New.' }, before)).toBe('failed')
   expect(crewIn('/here')).toMatchObject([{ instructions: 'Be kind.' }])
+
+  // It says so only later: then the words are being written again.
+  world.isAway = true
+  expect(await saveSpecialist(on('/here'), { ...before, instructions: 'New.' }, before)).toBe('waiting')
+  expect(await saveSpecialist(on('/here'), one('newcomer'), null)).toBe('waiting')
+  world.isAway = false
+  await sync('/here')
+  expect(crewIn('/here')).toMatchObject([{ id: 'closed', instructions: 'Be kind.' }])
+  const left = await crewFormEdits.left(crewForms)
+  expect(left.get('crew-form:closed:')).toMatchObject({ now: { instructions: 'New.' }, was: { name: 'closed' } })
+  expect(left.get('crew-form:new:')).toMatchObject({ id: 'newcomer', now: { name: 'newcomer' } })
 })
 
 test('homes of another folder are never taken for this one’s', async () => {

@@ -29,6 +29,7 @@ import {
   readSelves,
   settleChange,
 } from './changes.ts'
+import { leaveForm } from './forms.ts'
 import { mergeCrew } from './merge.ts'
 import { deleteVuzezProfile, listVuzezProfiles, type SavedVuzez, saveVuzezProfile } from './profiles.ts'
 import { changedWords, isSameSpecialist, removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
@@ -56,22 +57,20 @@ async function deliver(api: Api, person: string | null, change: CrewChange): Pro
   const isKnown = !isTheirs || (await tellAccount(api, id, agent, identity))
   const left = { engine: !told, agent: isTheirs && isKnown ? null : agent }
   await settleChange(change, identity && told && !left.agent ? null : left)
-  if (told && isKnown) return 'done'
-  tryLater(api)
-  return 'waiting'
+  return told && isKnown ? 'done' : 'waiting'
 }
 
 const [soonMs, rarelyMs] = [30_000, 600_000]
-const later = new WeakMap<Api, { ms: number; cancel: Off }>()
+const later = new WeakMap<Api, Off>()
 
 /** Whoever is there and gives no answer is asked again, ever more rarely. Of an Engine that comes back the window hears. */
-function tryLater(api: Api) {
-  const last = later.get(api)
-  last?.cancel()
-  const ms = last ? Math.min(2 * last.ms, rarelyMs) : soonMs
-  const tryAgain = async () => syncCrew({ api, state: await api.state() })
-  const cancel = systemClock.after(onTheBeat(systemClock, ms), () => void tryAgain().catch(() => {}))
-  later.set(api, { ms, cancel })
+function tryLater(api: Api, ms: number) {
+  later.get(api)?.()
+  const tryAgain = async () => syncCrew({ api, state: await api.state() }, Math.min(2 * ms, rarelyMs))
+  later.set(
+    api,
+    systemClock.after(onTheBeat(systemClock, ms), () => void tryAgain().catch(() => {})),
+  )
 }
 
 async function tellEngine(api: Api, { id, identity, changed }: CrewChange): Promise<boolean | 'refused'> {
@@ -94,22 +93,44 @@ async function tellAccount(api: Api, id: string, agent: AccountSelf, identity: V
   return (await updateAccountAgent(api, agent.id, fields, known.revision, person)).status === 'saved'
 }
 
-export async function syncCrew({ api, state }: { api: Api; state: HostState }): Promise<void> {
+/** `againMs`: what somebody hasn't answered is tried again after that. */
+export async function syncCrew({ api, state }: { api: Api; state: HostState }, againMs = soonMs): Promise<void> {
   const key = crewKeyIn(state)
   const person = personIn(state)
   const isReady = state.engine.state === 'ready'
   // A killed browser may have lost them here. Whoever is away must not hold them up.
   await takeOver(key, null, null, person)
   await alone(async () => {
-    if (isReady) {
-      for (const change of await readChanges()) if (isDue(change, person)) await deliver(api, person, change)
+    const refused: CrewChange[] = []
+    let isWaiting = false
+    for (const change of isReady ? await readChanges() : []) {
+      const outcome = isDue(change, person) ? await deliver(api, person, change) : 'done'
+      if (outcome === 'refused') refused.push(change)
+      isWaiting ||= outcome === 'waiting'
     }
+    if (isWaiting) tryLater(api, againMs)
     const [profiles, agents] = await Promise.all([
       isReady ? listVuzezProfiles(api, state.workspace) : null,
       person === null ? null : listAccountAgents(api, person),
     ])
+    for (const change of profiles ? refused : []) await giveBack(key, change, profiles!)
     await takeOver(key, profiles, agents, person)
   }).catch(() => {})
+}
+
+/** What the Engine will never take doesn't hold. The words are the person's, who can go on with them. */
+async function giveBack(key: PrefKey, change: CrewChange, profiles: readonly SavedVuzez[]) {
+  const { id, identity } = change
+  const known = profiles.find((one) => one.id === id)
+  if (
+    !identity ||
+    !(await leaveForm(
+      identity,
+      known ? { ...known, purpose: known.purpose ?? '', color: known.color ?? 'scout' } : null,
+    ))
+  )
+    return
+  if ((await settleChange(change, null)) && !known) removeEverywhere(key, id)
 }
 
 async function takeOver(
@@ -221,7 +242,9 @@ const patienceMs = 5000
 function tryNow(api: Api, person: string | null, id: string): Promise<CrewOutcome | 'refused'> {
   const work = alone(async () => {
     const change = await readChange(id)
-    return change && isDue(change, person) ? deliver(api, person, change) : 'done'
+    const outcome = change && isDue(change, person) ? await deliver(api, person, change) : 'done'
+    if (outcome === 'waiting') tryLater(api, soonMs)
+    return outcome
   })
   return new Promise((done) => {
     const stopWaiting = systemClock.after(patienceMs, () => done('waiting'))
@@ -229,10 +252,12 @@ function tryNow(api: Api, person: string | null, id: string): Promise<CrewOutcom
   })
 }
 
-/** Tries again what waits. */
-export async function bringOver(api: Api, person: string | null, id: string): Promise<CrewOutcome> {
-  const outcome = await tryNow(api, person, id)
-  return outcome === 'refused' ? 'waiting' : outcome
+/** Tries again what waits. What is refused now lies among the forms that aren't saved. */
+export async function bringOver({ api, state }: HostView, id: string): Promise<CrewOutcome | 'failed'> {
+  const outcome = await tryNow(api, personIn(state), id)
+  if (outcome !== 'refused') return outcome
+  await syncCrew({ api, state })
+  return 'failed'
 }
 
 /** Tells the Engine of one that it has never heard of. Who was removed meanwhile isn't made anew. */
@@ -247,5 +272,5 @@ export async function removeSpecialist({ api, state }: HostView, id: string): Pr
   const key = crewKeyIn(state)
   if (readCrew(key).error || !(await noteChange(id, null, await readSelf(id)))) return 'failed'
   if (!removeEverywhere(key, id)) return 'failed'
-  return bringOver(api, personIn(state), id)
+  return bringOver({ api, state }, id)
 }
