@@ -1,5 +1,5 @@
 /** The agent uses a program on a screen of its own, and the person watches. */
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
@@ -27,9 +27,14 @@ const screensOf = (pid: number) =>
 
 test('two windows watch the agent fill in a form, and a killed Engine leaves nothing of it', async () => {
   const place = placeForTest()
-  const service = await startModelService({ models: ['stand-in'] })
-  onTestFinished(service.end)
-  nameInSettings(place.environment.RIDAVUZ_HOME!, service, ['chat'])
+  const [blind, seeing] = await Promise.all([
+    startModelService({ models: ['blind'], plain: true }),
+    startModelService({ models: ['seeing'] }),
+  ])
+  for (const { end } of [blind, seeing]) onTestFinished(end)
+  nameInSettings(place.environment.RIDAVUZ_HOME!, blind, ['chat'])
+  const other = `\n[providers.messages]\naddress = "${seeing.address('messages')}"\nformat = "messages"\nneeds_key = false\n`
+  appendFileSync(join(place.environment.RIDAVUZ_HOME!, 'config.toml'), other)
   writeFileSync(join(place.folder, 'form.html'), form)
   const application = await startForTest(place)
   const engine = await application.engine()
@@ -51,6 +56,7 @@ test('two windows watch the agent fill in a form, and a killed Engine leaves not
     return items.filter((item) => item.turn_id === turn.id && item.kind === 'tool_call')
   }
 
+  // This model sees no pictures. Words are enough, and what it can't see stops nothing.
   const [opened] = await play({ action: 'open', text: `${browser} --app=file://${place.folder}/form.html` })
   expect(opened?.status).toBe('completed')
   const second = await application.openWindow(page)
@@ -68,9 +74,10 @@ test('two windows watch the agent fill in a form, and a killed Engine leaves not
 
   await play({ action: 'type', text: 'Ada' }, { action: 'keys', text: 'Tab Enter' })
   await until('the form was sent', async () => {
-    const [seen] = await play({ action: 'look' })
+    const [seen] = await play({ action: 'look' }, { action: 'look', picture: true })
     return seen?.detail?.includes('Thanks, Ada')
   })
+  expect(blind.asked().at(-1)!.heard!.said.at(-1)!.text).toContain('[A picture that you can’t see]')
 
   // What the person marks in the picture goes into their message.
   const { button, composer } = windowOf(page)
@@ -79,6 +86,16 @@ test('two windows watch the agent fill in a form, and a killed Engine leaves not
   const dialog = page.getByRole('dialog', { name: 'Mark up the page' })
   await dialog.getByRole('button', { name: 'Add picture to your message' }).click()
   await page.getByRole('button', { name: /^Remove .*image/i }).waitFor()
+
+  // One that does is shown many, and never too many at once; what its provider has cached mostly holds.
+  await engine.request('PATCH', `/v1/threads/${thread}`, { model: 'seeing', model_provider_id: 'messages' })
+  await play(...Array.from({ length: 60 }, () => ({ action: 'look', picture: true })))
+  const looks = seeing.asked()
+  expect(looks).toHaveLength(61)
+  const pictures = looks.map(({ heard }) => heard!.said.reduce((sum, { images }) => sum + images, 0))
+  expect(Math.max(...pictures)).toBeLessThanOrEqual(20)
+  const isLost = ({ usage }: (typeof looks)[number], at: number) => usage.cached < (looks[at - 1]?.usage.input ?? 0)
+  expect(looks.filter(isLost).length).toBeLessThanOrEqual(4)
 
   expect(screensOf(engine.pid)).toHaveLength(1)
   process.kill(engine.pid, 'SIGKILL')

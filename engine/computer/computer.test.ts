@@ -1,9 +1,10 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { createFakeTurn } from '#engine/agent/fakeTurn.ts'
 import { createFixture, type Fixture } from '#engine/workspace/fixture.ts'
+import { virtualDisplay } from '../../scripts/setup/display.mjs'
 import { type Computer, createComputer } from './computer.ts'
 import { createComputerTool } from './tool.ts'
 
@@ -70,6 +71,46 @@ test('fills in a form by its words, and leads nowhere else', { timeout: 120_000 
   over.abort(new Error('over'))
   // Another conversation finds it empty.
   expect((await other.call('look')).text).not.toContain('Thanks')
+})
+
+test('drags and scrolls, and finds no way out by the desktop or another display', { timeout: 120_000 }, async () => {
+  const { call, seen } = begin('one')
+  const pictureAfter = async (button: string) => {
+    await call('click', { x: 600, y: 400, button })
+    return (await call('look', { picture: true })).images![0]!.dataBase64
+  }
+  const desktop = await pictureAfter('left')
+  expect((await pictureAfter('right')) === desktop, 'no menu opens').toBe(true)
+
+  at.write(
+    'board.html',
+    `<title>Board</title><body style="height: 5000px; user-select: none"><p style="position: fixed">Ready<script>
+      const say = (text) => (document.querySelector('p').textContent = text)
+      let way = []
+      onmousedown = onmousemove = onmouseup = ({ type, screenX, screenY, buttons }) => {
+        if (type === 'mousedown') way = []
+        if (type !== 'mousemove' || buttons) way.push([screenX, screenY])
+        if (type === 'mouseup') say('From ' + way[0] + ' to ' + way.at(-1) + (way.length > 4 ? ' by many steps' : ''))
+      }
+      onscroll = () => say(scrollY > 0 ? 'Further down' : 'Back at the top')
+    </script>`,
+  )
+  await seen(/Ready/, (await call('open', { text: `${browser} --app=file://${at.folder}/board.html` })).text)
+  await seen(
+    /From 300,300 to 700,500 by many steps/,
+    (await call('drag', { x: 300, y: 300, to_x: 700, to_y: 500 })).text,
+  )
+  await seen(/Further down/, (await call('scroll', { x: 600, y: 400, amount: 5 })).text)
+  await seen(/Back at the top/, (await call('scroll', { amount: -9 })).text)
+  await expect(call('drag', { x: 300, y: 300 })).resolves.toMatchObject({ failed: true })
+
+  const display = await virtualDisplay()
+  onTestFinished(display.end)
+  const socket = `/tmp/.X11-unix/X${display.name.slice(1)}`
+  const reach = `require('net').connect(process.argv[1]).on('error', () => process.exit(7))`
+  expect(existsSync(socket)).toBe(true)
+  const shown = await call('open', { text: `"${process.execPath}" -e "${reach}" ${socket}` })
+  expect(shown).toMatchObject({ failed: true, text: expect.stringContaining('exit code 7') })
 })
 
 test('is not there for those who may change nothing', async () => {

@@ -167,7 +167,7 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
   }
 
   async function run(input: Input, { id, turn }: ToolCall): Promise<ToolResult> {
-    const row = { kind: 'tool_call', name: 'computer', input, summary: summaryOf(input, null) } as const
+    const row = { kind: 'tool_call', name: 'computer', input, summary: summaryOf(input) } as const
     const outcome = await deed({ turn, callId: id }, row, async (shown): Promise<Outcome<ToolResult>> => {
       const isTrusted = await workspaces.isTrusted(turn.workspace!)
       if (input.action === 'open') {
@@ -182,7 +182,8 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
         if (answer !== 'yes') return { how: answer }
       }
       const seat = await computer.take(turn)
-      const summary = summaryOf(input, seat)
+      const target = targetOf(input, seat)
+      const summary = summaryOf(input, target)
       if (!['look', 'wait', 'open'].includes(input.action)) {
         const answer = await shown.allowed({
           kind: 'command',
@@ -204,7 +205,7 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
       await shown.end({
         ...{ status: result.failed ? 'failed' : 'completed', summary, detail: result.text },
         ...(result.images && { images: result.images }),
-        ...(result.failed && { metadata: { is_error: true } }),
+        metadata: { ...(target && { target }), ...(result.failed && { is_error: true }) },
       })
       return done(result)
     })
@@ -244,10 +245,15 @@ function linesOf(lines: readonly string[]): string {
 
 const short = (text = '') => (text.length > 80 ? `${text.slice(0, 80)}…` : text)
 
-/** One line for the person: by name where it is known what lies at a place. */
-function summaryOf({ action, text, x, y, amount, picture }: Input, seat: Seat | null): string {
-  const thing = seat && x !== undefined && y !== undefined ? elementAt(seat.known, x, y) : null
-  const where = thing ? `“${short(thing.name || thing.text)}”` : x === undefined ? 'there' : `${x}, ${y}`
+/** What lies at the place that a call is about, as far as programs tell. */
+function targetOf({ x, y }: Input, { known }: Seat): string | null {
+  const thing = x === undefined || y === undefined ? null : elementAt(known, x, y)
+  return thing && `“${short(thing.name || thing.text)}”`
+}
+
+/** One line for whoever has no words of their own for it. */
+function summaryOf({ action, text, x, y, amount, picture }: Input, target: string | null = null): string {
+  const where = target ?? (x === undefined ? 'there' : `${x}, ${y}`)
   return {
     look: picture ? 'Take a picture of its screen' : 'Look at its screen',
     open: `Open ${short(text)}`,

@@ -5,6 +5,7 @@ import type { EngineItem } from '#core/engine/conversation.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { readableServer } from './mcpCard.ts'
 import { clipFirstLine, foldToLine } from './receiptsText.ts'
+import { screenLabel } from './screenLabel.ts'
 import {
   actionField,
   firstEntryField,
@@ -67,8 +68,8 @@ function labelOfKind(item: EngineItem, input: ToolInput | undefined): string {
     case 'file_change':
       return planLabel(name, input) ?? changeLabel(item, input) ?? plainName
     case 'tool_call':
-      // Of what an agent does on a screen, its input tells the places alone.
-      return name === null || name === 'computer'
+      if (name === 'computer') return screenLabel(item, input) ?? summary
+      return name === null
         ? summary
         : (planLabel(name, input) ?? toolActionSummary(name, input) ?? callLabel(name, input))
     default:
