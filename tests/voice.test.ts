@@ -73,7 +73,7 @@ test('speech reaches the draft that it was meant for, by a program and by a prov
   expect([borrowed, await records(other)]).toEqual([false, 'NotAllowedError'])
 })
 
-test('a call begins after a question, locks nothing, and leaves the key where it is sealed', async () => {
+test('a call begins after a question, locks nothing, hands a task over, and leaves the key where it is sealed', async () => {
   const place = placeForTest()
   const talker = await startTalker()
   onTestFinished(talker.close)
@@ -114,6 +114,19 @@ test('a call begins after a question, locks nothing, and leaves the key where it
   ])
   expect(await records(page)).toBe('NotAllowedError')
 
+  talker.understand('run sleep 600')
+  const call = page.getByRole('dialog', { name: 'Voice' })
+  await until('the words', async () => (await call.getByRole('textbox').inputValue()) === 'run sleep 600')
+  await call.getByRole('button', { name: 'Run now' }).click()
+  const task = page.getByRole('main').getByRole('region', { name: 'Tasks' })
+  await task.getByText('Waiting to start').waitFor()
+  await page.screenshot({ path: pictureFile('a task by voice waits') })
+  await window.approval.waitFor()
+  await task.getByText('Needs you').waitFor()
+  await page.screenshot({ path: pictureFile('a task by voice') })
+  await task.getByRole('button', { name: 'Stop' }).click()
+  await task.getByText('Stopped').waitFor()
+
   await window.button('End call').click()
   await page.getByText('Call ended').waitFor()
   expect(await records(page)).toBe('NotAllowedError')
@@ -125,4 +138,9 @@ test('a call begins after a question, locks nothing, and leaves the key where it
   expect(application.output()).not.toContain(key)
   expect(place.processes().filter((pid) => commandOf(pid).includes(key))).toEqual([])
   expect(filesWith(place, key)).toEqual([])
+
+  await application.quit()
+  const next = windowOf((await startForTest(place)).page)
+  await next.open('list')
+  await next.page.getByRole('region', { name: 'Tasks' }).getByText('Stopped').waitFor()
 })

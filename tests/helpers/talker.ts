@@ -11,6 +11,8 @@ interface Talker {
   asked: string[]
   /** What was said to it in calls, by type. */
   heard: string[]
+  /** Tells all who call what they have said. */
+  understand(words: string): void
   close(): void
 }
 
@@ -21,6 +23,7 @@ export async function startTalker(): Promise<Talker> {
   const asked: string[] = []
   const heard: string[] = []
   const sockets = new Set<Duplex>()
+  const say = (to: Duplex, message: object) => to.write(frame(1, Buffer.from(JSON.stringify(message))))
   const server = createServer((request, response) => {
     asked.push(`${request.url} ${request.headers.authorization}`)
     response.end(JSON.stringify({ value: 'token-of-one-call', expires_at: Math.ceil(Date.now() / 1000) + 60 }))
@@ -29,7 +32,6 @@ export async function startTalker(): Promise<Talker> {
     asked.push(`${request.url} ${request.headers.authorization}`)
     socket.write(greeting(request.headers['sec-websocket-key']!))
     sockets.add(socket.on('error', () => {}))
-    const say = (message: object) => socket.write(frame(1, Buffer.from(JSON.stringify(message))))
     let rest = Buffer.alloc(0)
     socket.on('data', (chunk: Buffer) => {
       rest = Buffer.concat([rest, chunk])
@@ -38,18 +40,22 @@ export async function startTalker(): Promise<Talker> {
         if (read.kind === 8) return void socket.end(Buffer.from([0x88, 0]))
         const { type } = JSON.parse(read.text)
         heard.push(type)
-        if (type === 'session.update') say({ type: 'session.updated' })
+        if (type === 'session.update') say(socket, { type: 'session.updated' })
         if (type !== 'response.create') continue
-        say({ type: 'response.created', response: { id: 'r' } })
-        say({ type: 'response.output_audio.delta', response_id: 'r', item_id: 'i', delta: hum })
+        say(socket, { type: 'response.created', response: { id: 'r' } })
+        say(socket, { type: 'response.output_audio.delta', response_id: 'r', item_id: 'i', delta: hum })
         const output = [{ id: 'i', role: 'assistant', content: [{ type: 'output_audio', transcript: 'Ahoy!' }] }]
-        say({ type: 'response.done', response: { id: 'r', status: 'completed', output } })
+        say(socket, { type: 'response.done', response: { id: 'r', status: 'completed', output } })
       }
     })
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   return {
     ...{ asked, heard, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` },
+    understand(transcript) {
+      const type = 'conversation.item.input_audio_transcription.completed'
+      for (const socket of sockets) say(socket, { type, item_id: transcript, transcript })
+    },
     close() {
       for (const socket of sockets) socket.destroy()
       server.close()

@@ -10,13 +10,14 @@ import { turnsOf } from '#engine/threads/turns.ts'
 import { noThread, type ThreadNeeds } from './needs.ts'
 
 /** What pages read of one conversation, beside its events. */
-export function readRoutes({ store, catalog }: ThreadNeeds): Route[] {
+export function readRoutes({ store, catalog, settings }: ThreadNeeds): Route[] {
   return [
     ...answers(threadReadLines, {
       'GET /v1/threads/{id}'({ params: { id } }) {
         const snapshot = store.read((sql) => readSnapshot(sql, id))
         if (!snapshot) return noThread()
-        return ok({ ...snapshot, thread: { ...snapshot.thread, session_id: id } })
+        const allow_shell = settings.value('allow_shell') === 'true'
+        return ok({ ...snapshot, thread: { ...snapshot.thread, session_id: id, allow_shell } })
       },
       'GET /v1/threads/{id}/usage'({ params: { id } }) {
         const all = store.read((sql) =>

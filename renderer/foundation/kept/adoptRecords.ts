@@ -105,5 +105,5 @@ export async function clearRecords(person: string): Promise<boolean> {
     moveStash(person, null, ({ signedOut, ...draft }) => (signedOut ? draft : null)),
   ])
   if (!left.every(Boolean)) return false
-  return deleteRecords(recordsOf(person, 'draft'), recordsOf(person, 'queue'), recordsOf(person, 'voice'))
+  return deleteRecords(...(['draft', 'queue', 'voice', 'voice-task'] as const).map((name) => recordsOf(person, name)))
 }

@@ -8,6 +8,7 @@
  *   queue:[person,conversation]          messages that wait for their turn
  *   file-editor:[person,folder,path]     a file that isn't saved
  *   voice:[person,folder,composer]:…     what was said in a call
+ *   voice-task:[person,conversation]     what was handed over in a call, and what is known of it
  *   prompt-stash:person:folder:…         a draft that was set aside
  *   soul:[person]:…                      the soul, as it is being written; null where it is this computer's
  *   crew-form:id:…                       a specialist, as it is being written; `new` for one that isn't there yet
@@ -46,8 +47,10 @@ addEventListener('beforeunload', (event) => {
 })
 
 /** How the keys of a person's records begin. Null stands for nobody signed in. */
-export const recordsOf = (person: string | null, family: 'draft' | 'queue' | 'file-editor' | 'voice'): string =>
-  `${family}:${JSON.stringify([person]).slice(0, -1)},`
+export const recordsOf = (
+  person: string | null,
+  family: 'draft' | 'queue' | 'file-editor' | 'voice' | 'voice-task',
+): string => `${family}:${JSON.stringify([person]).slice(0, -1)},`
 
 /** How the keys of the drafts begin that a person has set aside. */
 export const stashRecordsOf = (person: string | null): string =>

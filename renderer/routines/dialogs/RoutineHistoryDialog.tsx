@@ -14,7 +14,7 @@ import { ChevronDownIcon, ChevronRightIcon, ChevronUpIcon } from '#renderer/kit/
 import { Mark } from '#renderer/routines/page/Row.tsx'
 import styles from '#renderer/routines/page/routines.module.css'
 import { RowsComing } from '#renderer/routines/page/Section.tsx'
-import { runState } from '#renderer/routines/runState.ts'
+import { runState } from '#renderer/content/execution/runState.ts'
 import { closeRoutineHistory } from '#renderer/shell/stores/routineHistory.ts'
 import { closeRoutinesAndOpen } from '#renderer/shell/stores/routines.ts'
 import own from './dialogs.module.css'

@@ -1,22 +1,21 @@
 /** One row for all that runs by itself: how it stands, what it is about, and at its far end when, or what one can do. */
 import { type ReactNode, useContext, useId, useState, createContext } from 'react'
 import { ExecutionList, type ExecutionProps, executionPlace } from '#renderer/content/execution/ExecutionFacts.tsx'
+import { RunMark } from '#renderer/content/execution/RunMark.tsx'
 import type { TextValues } from '#renderer/foundation/texts/createTexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import {
   ChevronDownIcon,
   ChevronUpIcon,
-  ClockIcon,
   MoreIcon,
   PauseIcon,
   RepositoryIcon,
   RoutinesIcon,
 } from '#renderer/kit/icons/icons.ts'
 import { Menu } from '#renderer/kit/menu/Menu.tsx'
-import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
-import type { RowMark } from '#renderer/routines/runState.ts'
+import type { RowMark } from '#renderer/content/execution/runState.ts'
 import { ActionContextMenu, ActionMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import type { ActionId } from '#renderer/shell/actions/order.ts'
 import { actionAvailability, findAction } from '#renderer/shell/actions/registry.ts'
@@ -59,17 +58,11 @@ export function InlineAction({ id, target, label, values, urgent = false }: Inli
 
 const icons: Partial<Record<RowMark, ReactNode>> = {
   planned: <RoutinesIcon />,
-  waiting: <ClockIcon />,
   paused: <PauseIcon />,
   repository: <RepositoryIcon />,
-  stopped: <i className={styles.stopped} />,
 }
 
-export const Mark = ({ mark }: { mark: RowMark }): ReactNode => (
-  <span className={styles.mark} data-mark={mark} aria-hidden>
-    {icons[mark] ?? <StateGlyph state={mark} size={13} />}
-  </span>
-)
+export const Mark = ({ mark }: { mark: RowMark }): ReactNode => <RunMark mark={mark}>{icons[mark]}</RunMark>
 
 /** A row can go while somebody is on it: its routine was deleted elsewhere, for instance. */
 const handsFocusOn = handsFocusWithin('[data-routines]', '[data-routines-new]')

@@ -4,7 +4,7 @@ import { routineErrorText } from '#renderer/foundation/schedule/client.ts'
 import { describeRrule, whenText } from '#renderer/foundation/schedule/schedules.ts'
 import { isUnderWay, type Routine } from '#renderer/foundation/schedule/snapshot.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { runState } from '#renderer/routines/runState.ts'
+import { runState } from '#renderer/content/execution/runState.ts'
 import type { ActionTarget } from '#renderer/shell/actions/types.ts'
 import { InlineAction, RoutineListRow } from './Row.tsx'
 

@@ -6,7 +6,7 @@ import {
 } from '#renderer/foundation/maintainer/records.ts'
 import { formatDollars } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { RowMark } from '#renderer/routines/runState.ts'
+import type { RowMark } from '#renderer/content/execution/runState.ts'
 
 interface Standing {
   mark: RowMark

@@ -6,6 +6,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { recordVoiceSegment, type VoiceTargetRecord } from '#renderer/shell/voice/history.ts'
+import { type Utterance, VoiceTaskControls } from '#renderer/vuzez/voiceTask/VoiceTaskControls.tsx'
 import { type CallState, isRunning, startCall, type VoiceCall } from './call.ts'
 import type { Transcript } from './playback.ts'
 import styles from './voice.module.css'
@@ -27,8 +28,11 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
   const [isMuted, setMuted] = useState(false)
   const call = useRef<VoiceCall | null>(null)
   const end = useRef<HTMLButtonElement>(null)
+  const [utterance, setUtterance] = useState<Utterance | null>(null)
   const write = useEffectEvent((said: Transcript) => {
-    if (target) void recordVoiceSegment(target, said)
+    if (!target) return
+    void recordVoiceSegment(target, said)
+    if (said.role === 'user') setUtterance(said)
   })
 
   useEffect(() => {
@@ -93,6 +97,9 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
           {translate(runs ? 'vuzez.call.end' : 'action.close')}
         </Button>
       </div>
+      {target?.threadId && !isElsewhere && (
+        <VoiceTaskControls target={{ ...target, threadId: target.threadId }} utterance={utterance} />
+      )}
     </section>
   )
 }

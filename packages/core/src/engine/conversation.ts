@@ -4,6 +4,7 @@ import {
   amount,
   anything,
   count,
+  flagOrNone,
   orAbsent,
   orNull,
   PersonRef,
@@ -92,6 +93,8 @@ export const EngineThread = record(() => ({
   /** The very entry: several can be of one kind. */
   model_provider_id: wordsOrNone,
   reasoning_effort: wordsOrNone,
+  /** Its turns may run commands, if the person allows each. */
+  allow_shell: flagOrNone,
   mode: wordsOrNone,
   permission_posture: wordsOrNone,
   latest_turn_id: wordsOrNone,
