@@ -170,6 +170,8 @@ export interface ItemMetadata {
   tool_use_id?: string
   /** The model's own name for the call. */
   model_call_id?: string
+  /** What it does, in the word of `operation.activity_started`. */
+  activity_kind?: string
   is_error?: boolean
   /** Why the model's provider has ended the answer. */
   stop_reason?: string

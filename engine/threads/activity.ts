@@ -9,7 +9,11 @@ const byName: readonly [name: RegExp, activity: string][] = [
   [/^computer/, 'computer'],
   [/browser|fetch/, 'browsing'],
   [/search|\b(?:grep|glob|find)\b/, 'searching'],
-  [/\b(?:read|list|get)\b/, 'reading'],
+  // "Create list" and "mark as read" name what is changed.
+  [
+    /^(?:(?!\b(?:create|add|update|edit|set|mark|move|rename|archive|delete|remove|clear|send|share)\b).)*\b(?:read|list|get)\b/,
+    'reading',
+  ],
   [/^think/, 'thinking'],
 ]
 

@@ -55,6 +55,8 @@ it.each([
   ['mcp_tracker_close_issue', '', 'executing'],
   ['mcp_tracker_create_thread', '', 'executing'],
   ['mcp_files_readFile', '', 'reading'],
+  ['mcp_trello_create_list', '', 'executing'],
+  ['mcp_mail_mark_as_read', '', 'executing'],
 ])('takes %s %s for %s', (name, command, activity) => {
   const kind = command ? 'command_execution' : name === 'edit_file' ? 'file_change' : 'tool_call'
   expect(activityOf({ kind, name, input: { command } })).toBe(activity)

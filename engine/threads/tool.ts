@@ -22,6 +22,7 @@ const longestRule = 1000
 export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> {
   const id = newId('item')
   const watch = watchCall(work, call, id)
+  const activity_kind = activityOf(call)
   let item: ItemRecord = fitEvent({
     id,
     turn_id: work.turnId,
@@ -31,6 +32,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
     metadata: {
       ...{ tool_name: call.name, tool_use_id: id, tool_input: JSON.stringify(call.input) },
       ...(call.callId !== undefined && { model_call_id: call.callId }),
+      activity_kind,
     },
   })
 
@@ -42,7 +44,7 @@ export async function beginTool(work: Work, call: ToolStart): Promise<ToolItem> 
   const activity = (change: 'started' | 'completed', more: object): NewEvent => ({
     event: `operation.activity_${change}`,
     turn_id: work.turnId,
-    payload: { span_id: id, activity_kind: activityOf(call), ...more },
+    payload: { span_id: id, activity_kind, ...more },
   })
 
   async function save(

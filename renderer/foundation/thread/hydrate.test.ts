@@ -196,6 +196,16 @@ test.each([
   expect(unheard.hydrate(snapshot), 'but for who has never heard of it').toMatchObject({ ended: expected })
 })
 
+test('what the last turn does, and what it has failed at, is known to who comes later', () => {
+  const call = (id: string, status: string, activity_kind: string) =>
+    itemOf(id, { kind: 'tool_call', status, started_at: '2026-01-01T00:00:00Z', metadata: { activity_kind } })
+  const items = [call('a', 'failed', 'testing'), call('b', 'in_progress', 'reading')]
+  const running = createStory().hydrate({ turns: [turn('turn_1', 'in_progress')], items }).operations
+  expect(running.spans).toMatchObject([{ id: 'b', kind: 'reading' }])
+  const failed = createStory().hydrate({ turns: [turn('turn_1', 'failed')], items: items.slice(0, 1) }).operations
+  expect(failed).toEqual({ spans: [], failed: { id: 'a', kind: 'testing' } })
+})
+
 test('Words that were dropped still go back when a shared conversation is told again from its start', () => {
   const story = createStory({ conversationId: 'c1', me: 'ann' })
   story.start()

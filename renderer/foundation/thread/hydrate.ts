@@ -11,7 +11,7 @@ import { entryFromItem, lastEntryOfTurn } from './entries.ts'
 import { EntryList } from './entryList.ts'
 import { parseQuestions } from './questions.ts'
 import { resumed } from './settingsEvents.ts'
-import { idle, initialThreadState, normalizePosture } from './state.ts'
+import { initialThreadState, normalizePosture } from './state.ts'
 import { markSteerDropped, takeUpDropped } from './steers.ts'
 import { pairToolResults } from './toolResults.ts'
 import { isLive } from './tools.ts'
@@ -24,6 +24,7 @@ import type {
   ThreadState,
   ThreadTurn,
   ThreadUserInput,
+  TurnOperations,
 } from './types.ts'
 import { addQuestionEntry } from './userInputs.ts'
 
@@ -105,13 +106,29 @@ function settingsFrom(previous: ThreadState, action: HydrateAction): ThreadState
     turns: new Map(turns.map((turn) => [turn.id, turnFrom(previous, turn)])),
     activeTurnId: active,
     stoppingTurnId: active !== null && previous.stoppingTurnId === active ? active : null,
-    operations: active === previous.activeTurnId ? previous.operations : idle,
+    operations:
+      previous.hydrated && active === previous.activeTurnId ? previous.operations : operationsIn(action.snapshot),
     ended: active ? null : lastEnd(previous, action.snapshot),
     approvalGrants: new Map(approval_grants.map((grant) => [grant.grant_id, grant])),
     permissionPosture: posture ?? previous.permissionPosture,
     autoApprove: thread.auto_approve ?? previous.autoApprove,
     ...resumed(previous, posture),
     autoReviewBlocks: action.autoReviewBlocks ?? previous.autoReviewBlocks,
+  }
+}
+
+/** What the last turn does, or has failed at, as far as its calls say so. */
+function operationsIn({ items, turns }: ThreadSnapshot): TurnOperations {
+  const last = turns.at(-1)
+  const calls = items.flatMap(({ id, turn_id, status, started_at, metadata }) => {
+    const kind = metadata?.activity_kind
+    const isOwn = turn_id === last?.id && typeof kind === 'string' && metadata?.executed !== false
+    return isOwn ? { id, kind, status, at: parseTime(started_at) ?? 0 } : []
+  })
+  const failed = last?.status === 'completed' ? undefined : calls.findLast(({ status }) => status === 'failed')
+  return {
+    spans: last && isLive(last) ? calls.filter(isLive).map(({ id, kind, at }) => ({ id, kind, at })) : [],
+    failed: failed ? { id: failed.id, kind: failed.kind } : null,
   }
 }
 

@@ -68,7 +68,10 @@ function agentStatus({ state, busy, last, answers }: Facts): Status | null {
   }
   if (!last || state.activeTurnId) return null
   const caption = withWhat(translate(`state.${last.state}`), last.reason ?? last.title)
-  if (last.state === 'blocked') return { state: 'blocked', act: 'hmm', mark: 'danger', caption, line: last.caption }
+  if (last.state === 'blocked') {
+    const signal = { ...quiet, failed: { id: last.key, kind: 'delegating' } }
+    return { state: 'blocked', act: 'hmm', mark: 'danger', caption, signal, line: last.caption }
+  }
   if (last.state === 'ready') {
     const signal = { ...quiet, turn: endingToken(state) }
     return { state: 'ready', act: 'done', mark: 'ready', caption, settles, signal, line: null }
