@@ -6,7 +6,7 @@ import { placeForTest } from '../helpers/forTest.ts'
 import { keyboard } from '../helpers/hands.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { say, sitDown } from './steps.ts'
+import { openAbout, say, sitDown } from './steps.ts'
 
 const acts = {
   thinking: '',
@@ -15,6 +15,8 @@ const acts = {
   editing: 'call edit_file {"path":"notes.txt","old_text":"One","new_text":"Two"}',
   testing: 'call exec_shell {"command":"node --test"}',
   working: 'call exec_shell {"command":"true"}',
+  browsing: 'call browser_read {}',
+  delegating: `call agent ${JSON.stringify({ action: 'start', name: 'Kites', agents: [{ name: 'red', brief: 'play\nkeep 300000' }] })}`,
   remembering: 'call remember {"fact":"Likes tea.","about":"person"}',
   replying: 'say One moment.\nkeep 300000',
 }
@@ -31,11 +33,14 @@ test('the Vuzez shows whatever the agent does, that it asks, and that it failed'
   await window.answered()
   await page.keyboard.press('Control+n')
   await page.locator('[data-hero]').waitFor()
+  await openAbout(page)
 
-  /** In the sidebar it stays itself and carries a badge; on this page it turns into what it does. */
+  /** In the sidebar it stays itself and carries a badge; on its pages it turns into what it does. */
   const shows = async (form: string) => {
     await page.locator(`[data-vuzez-row] [data-vuzez-activity-glyph="${form}"]`).waitFor()
-    await page.locator(`[data-hero] [data-creature-form="${form}"]`).waitFor()
+    for (const place of ['[data-hero]', '[data-vuzez-stage]']) {
+      await page.locator(`${place} [data-creature-form="${form}"]`).waitFor()
+    }
   }
   const engine = await application.engine()
   const [thread] = await engine.threads()
@@ -52,5 +57,7 @@ test('the Vuzez shows whatever the agent does, that it asks, and that it failed'
   await expectForm('needs_you', 'call write_file {"path":"new.txt","content":"x"}')
   await engine.say(thread!.id, 'play\nrefuse 400 0 1 broken')
   await shows('blocked')
+  await engine.say(thread!.id, 'play\nsay All is well.')
+  await shows('done')
   expect(await application.quit()).toBe(0)
 })

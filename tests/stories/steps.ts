@@ -84,3 +84,9 @@ export async function placeOf(page: Page, to?: { left: number; top: number; widt
   const { left, top, width, height } = (await browser.send('Browser.getWindowBounds', { windowId })).bounds
   return { left, top, width, height }
 }
+
+/** The Vuzez's profile, beside the page. */
+export async function openAbout(page: Page) {
+  await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')
+  await focusComes(page.getByRole('complementary', { name: 'About Vuzez' }))
+}

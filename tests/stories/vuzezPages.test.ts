@@ -1,16 +1,10 @@
 /** The Vuzez's own pages: what the person changes there holds everywhere, and what they write there isn't lost. */
-import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { pictureFile, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { killIfThere, until } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
-import { choose, openProject, say, sitDown } from './steps.ts'
-
-async function openAbout(page: Page) {
-  await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')
-  await focusComes(page.getByRole('complementary', { name: 'About Vuzez' }))
-}
+import { openAbout, openProject, say, sitDown } from './steps.ts'
 
 test('memory is turned off and on again by keyboard alone', async () => {
   const { application, window } = await sitDown(keyboard)
