@@ -86,11 +86,6 @@ export interface AppLife {
   exit(code: number): Promise<void>
   /** Starts the application anew once this process has ended. Asked again, it keeps what isn't named anew. */
   relaunch(options?: Relaunch): void
-  /**
-   * Sees to the way back of the `executable` that runs now, unless `relaunch` has: a computer that was switched off since
-   * doesn't know of it any more.
-   */
-  lookAfter(executable: string, wayBack: WayBack): void
 }
 
 export interface Relaunch {

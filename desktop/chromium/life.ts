@@ -2,7 +2,7 @@
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createRefusable, createSignal, type Listen, type Off, type Refusable } from '#core/signal.ts'
-import type { AppLife, GoneReason, Relaunch, StartOutcome, StartSwitches, WayBack } from '#desktop/shell.ts'
+import type { AppLife, GoneReason, Relaunch, StartOutcome, StartSwitches } from '#desktop/shell.ts'
 import { type Claim, claimSingleInstance } from '#desktop/system/singleInstance.ts'
 import type { ScreenReader } from '#desktop/system/screenReader.ts'
 import { watchForWake } from '#desktop/system/wake.ts'
@@ -81,9 +81,6 @@ export function createLife(needs: LifeNeeds): Life {
     return { kind: 'ready', ...(browser.debugAddress ? { debugAddress: browser.debugAddress } : {}) }
   }
 
-  const attempt = (how: 'start' | 'watch', command: string[], wayBack: WayBack) =>
-    tryOut({ how, pid: process.pid, command, wayBack, holder: join(needs.dataFolder, 'SingletonLock') })
-
   async function exit(code: number) {
     willQuit.tell()
     ended.abort()
@@ -95,8 +92,9 @@ export function createLife(needs: LifeNeeds): Life {
     if (next) {
       const { executable, arguments: given = needs.arguments, wayBack } = next
       const command = [...(executable ? [executable] : needs.command), ...given]
-      if (executable && wayBack) attempt('start', command, wayBack)
-      else startAfter(process.pid, command)
+      const { pid } = process
+      if (executable && wayBack) tryOut({ how: 'start', pid, command, wayBack, dataFolder: needs.dataFolder })
+      else startAfter(pid, command)
     }
     needs.end(code)
   }
@@ -159,7 +157,6 @@ export function createLife(needs: LifeNeeds): Life {
     relaunch(options = {}) {
       next = { ...next, ...options }
     },
-    lookAfter: (executable, wayBack) => attempt('watch', [executable], wayBack),
   }
   return { app, sawDark: dark.saw }
 }

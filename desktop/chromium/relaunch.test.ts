@@ -46,7 +46,7 @@ function createTrial(program: string) {
     files: () => readdirSync(folder),
     seen: () => (existsSync(at('seen')) ? readFileSync(at('seen'), 'utf8') : ''),
     begin: (how: Attempt['how'], { pid }: ChildProcess, limitMs = 60_000) =>
-      tryOut({ how, pid: pid!, command: [at('program')], wayBack: { old: at('old'), limitMs }, holder: at('holder') }),
+      tryOut({ how, pid: pid!, command: [at('program')], wayBack: { old: at('old'), limitMs }, dataFolder: folder }),
     /** Every wait between two looks goes through this. */
     waits(script: string) {
       write('sleep', `${script}\nexec /bin/sleep "$@"`)
@@ -54,7 +54,7 @@ function createTrial(program: string) {
       onTestFinished(() => void vi.unstubAllEnvs())
     },
     /** This process holds the application's folder. */
-    holds: ({ pid }: ChildProcess) => symlinkSync(`${hostname()}-${pid}`, at('holder')),
+    holds: ({ pid }: ChildProcess) => symlinkSync(`${hostname()}-${pid}`, at('SingletonLock')),
   }
 }
 

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { hostname } from 'node:os'
+import { join } from 'node:path'
 import type { WayBack } from '#desktop/shell.ts'
 
 /**
@@ -73,12 +74,13 @@ export interface Attempt {
   pid: number
   command: string[]
   wayBack: WayBack
-  /** The link that says which process holds the application's folder, as "host-pid". */
-  holder: string
+  /** The application's. A link in there says which process holds it, as "host-pid". */
+  dataFolder: string
 }
 
 /** Answers the shell that does it. */
-export function tryOut({ how, pid, command, wayBack: { old, limitMs }, holder }: Attempt) {
+export function tryOut({ how, pid, command, wayBack: { old, limitMs }, dataFolder }: Attempt) {
+  const holder = join(dataFolder, 'SingletonLock')
   const words = [how, `${pid}`, old, hostname(), holder, `${Math.ceil(limitMs / 100)}`, ...command]
   const shell = spawn('/bin/sh', ['-c', attempt, 'sh', ...words], { detached: true, stdio: 'ignore' })
   shell.unref()

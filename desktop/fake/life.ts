@@ -91,7 +91,6 @@ export function createFakeLife(needs: LifeNeeds) {
     relaunch: (options = {}) => {
       relaunch = { ...relaunch, ...options }
     },
-    lookAfter() {},
   }
   return {
     host,

@@ -1,17 +1,17 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createStandIn } from '#main/engine/testing/standIn.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { runToEnd } from '#main/run/run.ts'
 
-test('a host whose words nobody reads takes that for no failure', async () => {
-  const root = fileURLToPath(new URL('../..', import.meta.url))
+const root = fileURLToPath(new URL('../..', import.meta.url))
+let out: string
+beforeAll(async () => {
   mkdirSync(join(root, '.build'), { recursive: true })
-  const out = mkdtempSync(join(root, '.build/host-'))
-  onTestFinished(() => rmSync(out, { recursive: true }))
+  out = mkdtempSync(join(root, '.build/host-'))
   await build({
     absWorkingDir: root,
     entryPoints: { main: 'main/start/main.ts' },
@@ -23,7 +23,10 @@ test('a host whose words nobody reads takes that for no failure', async () => {
     target: 'node20',
   })
   writeFileSync(join(out, 'bridge.js'), '')
+})
+afterAll(() => rmSync(out, { recursive: true }))
 
+test('a host whose words nobody reads takes that for no failure', async () => {
   // It has two things to say, the second with an Engine still to stop: no folder for its notes, and no browser.
   const userData = temporaryFolder()
   const browser = join(userData, 'none')
@@ -39,4 +42,22 @@ test('a host whose words nobody reads takes that for no failure', async () => {
   const unheard = ['-c', '"$0" "$@" 2>&1 | true', process.execPath, join(out, 'main.js'), temporaryFolder()]
   await runToEnd('/bin/sh', unheard, { environment, limitMs: 50_000 })
   expect(readdirSync(join(userData, 'diagnostics'))).toEqual(['problems.json'])
+})
+
+test('a new version that can’t begin makes room for the old one, though nobody waits for it any more', async () => {
+  const folder = temporaryFolder()
+  const program = join(folder, 'Ridavuz')
+  writeFileSync(program, '')
+  writeFileSync(join(folder, '.Ridavuz.old'), '#!/bin/sh\n: >"$0.runs"\n', { mode: 0o755 })
+  const environment = {
+    PATH: process.env.PATH,
+    APPIMAGE: program,
+    RIDAVUZ_UPDATE_URL: 'https://a.example/',
+    // No folder can be made there.
+    RIDAVUZ_USER_DATA: join(program, 'x'),
+    RIDAVUZ_BROWSER: join(folder, 'none'),
+  }
+  await runToEnd(process.execPath, [join(out, 'main.js')], { environment, limitMs: 50_000 })
+  await expect.poll(() => existsSync(`${program}.runs`), { timeout: 20_000 }).toBe(true)
+  expect(readdirSync(folder)).toEqual(['Ridavuz', 'Ridavuz.runs'])
 })

@@ -22,6 +22,7 @@ import { describeFailure, type Fetch } from '#main/engine/handshake.ts'
 import { removeFile } from '#main/files/files.ts'
 import type { UpdateFeed } from './feed.ts'
 import { type Channel, isSigned, Release } from './release.ts'
+import { wayBackFrom } from './wayBack.ts'
 
 export interface UpdateClientNeeds {
   feed: UpdateFeed
@@ -56,9 +57,6 @@ class Refusal extends Error {
     this.reason = reason
   }
 }
-
-/** Where the old program stays until the new one has shown that it works. */
-export const oldProgram = (program: string) => join(dirname(program), `.${basename(program)}.old`)
 
 export function createUpdateClient({ feed, clock, fetch, version }: UpdateClientNeeds) {
   const { program } = feed
@@ -215,7 +213,9 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
    * when all is ready for that.
    */
   function install(release: Release, begins: () => void) {
-    const [path, old] = [pathOf(release), oldProgram(program)]
+    const path = pathOf(release)
+    const wayBack = wayBackFrom(program)
+    const { old } = wayBack
     if (look() !== running) throw new Error('The program is another one since.')
     chmodSync(path, statSync(program).mode)
     removeFile(old)
@@ -227,7 +227,7 @@ export function createUpdateClient({ feed, clock, fetch, version }: UpdateClient
       removeFile(old)
       throw error
     }
-    return { program, old }
+    return { executable: program, wayBack }
   }
 
   function keepBeside(old: string) {

@@ -153,9 +153,9 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
         signal,
         prepare: () => client.verify(release!),
         install() {
-          const { program, old } = client.install(release!, () => trial.willTry(version))
+          const next = client.install(release!, () => trial.willTry(version))
           isHandedOver = true
-          shell.app.relaunch({ executable: program, arguments: [], wayBack: trial.wayBack(old) })
+          shell.app.relaunch({ ...next, arguments: [] })
           clock.after(0, shell.app.quit)
         },
       })

@@ -1,22 +1,19 @@
 /**
  * A new version has to show a page before the old one is thrown away. Until then the old program lies beside it, and a
- * small process waits (`relaunch` in `desktop/shell.ts`): if no page comes, it puts the old one back and starts it.
+ * small process waits (`relaunch` in `desktop/shell.ts`, or `main/start/main.ts`): if no page comes, it puts the old one back and starts it.
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Shell, ShellWindow } from '#desktop/shell.ts'
 import { readOwnFile, removeFile, writePrivateFile } from '#main/files/files.ts'
-import { oldProgram } from './client.ts'
+import { wayBackFrom } from './wayBack.ts'
 
 export interface TrialNeeds {
-  shell: Pick<Shell, 'app' | 'windows'>
+  shell: Pick<Shell, 'windows'>
   userData: string
 }
 
 export type Trial = ReturnType<typeof createTrial>
-
-/** So long a new version has for its first page. */
-const limitMs = 60_000
 
 /** Ends when the page has drawn the frame of a main window. It does so behind other windows too, where nothing is painted. */
 const drawn = `() => new Promise((done) => {
@@ -56,10 +53,9 @@ export function createTrial({ shell, userData }: TrialNeeds) {
     unfitVersion: () => readVersion(unfit),
     willTry: (version: string) => writePrivateFile(tried, `${version}\n`),
     wontTry: () => removeFile(tried),
-    wayBack: (old: string) => ({ old, limitMs }),
     /** At the start of whichever version runs now. Answers the one that has failed, if this is the old one again. */
     begin(program: string): string | null {
-      const old = oldProgram(program)
+      const { old } = wayBackFrom(program)
       if (!existsSync(old)) {
         const failed = readVersion(tried)
         try {
@@ -70,7 +66,6 @@ export function createTrial({ shell, userData }: TrialNeeds) {
         removeFile(tried)
         return failed
       }
-      shell.app.lookAfter(program, { old, limitMs })
       whenShown(() => {
         removeFile(tried)
         removeFile(unfit)

@@ -65,8 +65,6 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     /** Pages show something. */
     isDrawn: true,
   }
-  const lookedAfter: string[] = []
-  shell.app.lookAfter = (program) => void lookedAfter.push(program)
   const asked: string[] = []
   const phases: string[] = []
   const progress: (number | null)[] = []
@@ -123,7 +121,6 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
     program: () => readFileSync(program, 'utf8'),
     files: () => readdirSync(folder).toSorted(),
     asked,
-    lookedAfter,
     phases,
     progress,
     state,
@@ -367,7 +364,7 @@ describe('the restart', () => {
     next.isDrawn = false
     const { page } = await next.shell.openWindow()
     await next.clock.advance(3000)
-    expect([next.files().length, next.lookedAfter]).toEqual([2, [join(world.folder, 'Ridavuz.AppImage')]])
+    expect(next.files().length).toBe(2)
     next.isDrawn = true
     void page.reload()
     await next.clock.advance(3000)
