@@ -13,10 +13,10 @@ import { findFolder } from '#engine/threads/routes/turns.ts'
 import type { Runner } from '#engine/threads/runner.ts'
 import { startTurn } from '#engine/threads/startTurn.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
-import { loadTurn } from '#engine/threads/turns.ts'
 import {
   hasEnded,
   lastDone,
+  lastEnd,
   loadRoutine,
   loadTask,
   lookAt,
@@ -58,6 +58,12 @@ export function createBeginnings(needs: BeginNeeds) {
 
   const findTarget = (sql: Sql, task: Task): ThreadSummary | null =>
     task.destination_thread_id ? loadThread(sql, task.destination_thread_id) : null
+
+  /** The person may have taken long to answer what is asked there, and the others to end. That is no reason to drop it. */
+  const isTooLate = (sql: Sql, { due }: Task, target: ThreadSummary | null) => {
+    const latest = clock.now() - longestWait
+    return Date.parse(due) < latest && lastEnd(sql, target) < latest
+  }
 
   /** Not while its conversation works on something else, or too many others are at work. */
   const canBegin = (sql: Sql, task: Task) => {
@@ -110,7 +116,7 @@ export function createBeginnings(needs: BeginNeeds) {
       saveTask(sql, { ...task, status: 'failed', error: sessionGone, ended_at: at })
       return null
     }
-    if (routine && clock.now() - (target ? freeSince(sql, target, task) : Date.parse(task.due)) > longestWait) {
+    if (routine && isTooLate(sql, task, target)) {
       saveTask(sql, { ...task, status: 'canceled', ended_at: at })
       saveRoutine(sql, { ...routine, owed: { due_at: task.due, detected_at: at } })
       return null
@@ -144,14 +150,6 @@ export function createBeginnings(needs: BeginNeeds) {
   }
 
   return { canBegin, prepare, begin }
-}
-
-/** Since when nothing but us has kept it from beginning. The person may have taken long to answer what was asked there. */
-function freeSince(sql: Sql, { id, latest_turn_id: turn }: ThreadSummary, { due }: Task) {
-  const last = turn ? loadTurn(sql, id, turn) : null
-  // What was cut off says nothing of when somebody was there.
-  const ended = (last?.status === 'completed' || last?.was_stopped) && last.ended_at
-  return Math.max(Date.parse(due), ended ? Date.parse(ended) : 0)
 }
 
 const isSameWork = (a: Task, b: Task) =>

@@ -1,5 +1,6 @@
 /** Routines and tasks as the store keeps them. All times are ISO texts in UTC, so that they can be compared as they are. */
 import type { RunStatus } from '#core/engine/automations.ts'
+import type { ThreadSummary } from '#engine/records.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import { loadThread } from '#engine/threads/threads.ts'
@@ -165,6 +166,12 @@ export function saveTask(sql: Sql, { id, status, routine: _, due: __, ...rest }:
   changed(sql)
 }
 
+/** It waits since an earlier time, and counts for this one from now on. */
+export function moveTask(sql: Sql, { id }: Task, due: string) {
+  sql.run('update or ignore tasks set due = ? where id = ?', due, id)
+  changed(sql)
+}
+
 export const loadTask = (sql: Sql, id: string): Task | null => {
   const row = sql.get<TaskRow>(`select ${columns} from tasks where id = ?`, id)
   return row ? readTask(row) : null
@@ -184,14 +191,27 @@ export const latestTasks = (sql: Sql, of: string | null | undefined, limit: numb
     )
     .map(readTask)
 
+/** When the work ended that was done last, while we ran. What was cut off says nothing of that. */
+export function lastEnd(sql: Sql, thread: ThreadSummary | null): number {
+  const turns = latestTasks(sql, undefined, mostEnded).map(({ thread_id: of, turn_id: id }) => ({ of, id }))
+  turns.push({ of: thread?.id, id: thread?.latest_turn_id })
+  const ends = turns.map(({ of, id }) => {
+    const turn = of && id ? loadTurn(sql, of, id) : null
+    return turn?.ended_at && (turn.status !== 'interrupted' || turn.was_stopped) ? Date.parse(turn.ended_at) : 0
+  })
+  return Math.max(...ends)
+}
+
 /** The newest run that came to its end. */
 export const lastDone = (sql: Sql, routine: string) =>
   latestTasks(sql, routine, mostEnded).find((task) => task.turn_id && lookAt(sql, task).status === 'completed')
 
-export const isUnfinished = (sql: Sql, routine: string) =>
+/** There is one at most. */
+export const unfinishedRun = (sql: Sql, routine: string) =>
   sql
     .all<TaskRow>(`select ${columns} from tasks where status in ('queued', 'running') and routine = ?`, routine)
-    .some((row) => !hasEnded(lookAt(sql, readTask(row))))
+    .map(readTask)
+    .find((task) => !hasEnded(lookAt(sql, task)))
 
 export const hasEnded = ({ status }: Pick<Task, 'status'>) => ['completed', 'failed', 'canceled'].includes(status)
 

@@ -136,19 +136,43 @@ it('runs each time once, at its hour, through four weeks with the change to summ
   expect(of('Day')).toEqual([...openDays, ...days(5, 11, '04', '09:00')].filter(isWorkday))
 })
 
-it('begins nothing that has waited for its turn until the next day', async () => {
+it.each([
+  ['nothing that could have begun the day before', '2026-03-02T12:05', 'E 03-02 12:05'],
+  ['what has waited for its turn all night', '2026-03-03T08:00', 'E –'],
+])('begins %s', async (_, ended, last) => {
   at('2026-03-02T12:00')
   const engine = open({ ends: false })
   for (const name of ['A', 'B', 'C', 'D', 'E']) await engine.make({ name, rrule: 'FREQ=ONCE;AT=2026-03-02T12:05' })
   at('2026-03-02T12:05')
   await engine.look()
   expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', 'E –'])
-  // The four others are over by now.
-  await store.write((sql) => endTurns(sql, null, { status: 'completed', at: new Date(now).toISOString() }))
+  // That of the four others.
+  await store.write((sql) => endTurns(sql, null, { status: 'failed', at: new Date(ended).toISOString() }))
   at('2026-03-03T08:00')
   await engine.look()
   engine.stop()
-  expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', 'E 03-02 12:05'])
+  expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', last])
+})
+
+it('counts only the newest time of what waits behind an answer', async () => {
+  at('2026-03-02T08:00')
+  const engine = open({ ends: false })
+  const session = newThread({ title: 'Notes', workspace: folder }, new Date(now).toISOString())
+  await store.write((sql) => saveThread(sql, session))
+  await engine.make({ name: 'A', rrule: 'FREQ=ONCE;AT=2026-03-02T08:05', destination_thread_id: session.id })
+  await engine.make({ name: 'B', rrule: 'FREQ=DAILY;BYHOUR=9;BYMINUTE=0', destination_thread_id: session.id })
+  const runs = () => store.read((sql) => latestTasks(sql, undefined, 9)).map((run) => `${run.status} ${shown(run.due)}`)
+  for (const time of ['02T08:05', '02T09:00', '03T09:00']) {
+    at(`2026-03-${time}`)
+    await engine.look()
+  }
+  expect(runs()).toEqual(['queued 03-03 09:00', 'running 03-02 08:05'])
+  engine.stop()
+  at('2026-03-05T12:00')
+  const again = open()
+  await again.look()
+  again.stop()
+  expect([runs()[0], owed()]).toEqual(['canceled 03-03 09:00', ['A –', 'B 03-05 09:00']])
 })
 
 it('waits as long as the person does with an answer in its session, and hands that to no agent program', async () => {
@@ -166,7 +190,7 @@ it('waits as long as the person does with an answer in its session, and hands th
   const runs = () => store.read((sql) => latestTasks(sql, undefined, 9)).map(({ name, status }) => `${name} ${status}`)
   expect(runs()).toEqual(['B queued', 'A running'])
   await store.write((sql) => {
-    endTurns(sql, null, { status: 'completed', at: new Date(now).toISOString() })
+    endTurns(sql, null, { status: 'failed', at: new Date(now).toISOString() })
     // Its specialist has got another brain meanwhile.
     saveThread(sql, {
       ...loadThread(sql, session.id)!,
@@ -177,7 +201,7 @@ it('waits as long as the person does with an answer in its session, and hands th
   await engine.look()
   engine.stop()
   expect([runs(), owed()]).toEqual([
-    ['B failed', 'A completed'],
+    ['B failed', 'A failed'],
     ['A –', 'B –'],
   ])
 })

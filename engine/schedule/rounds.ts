@@ -14,16 +14,17 @@ import {
   activeRoutines,
   addTask,
   dueRoutines,
-  isUnfinished,
   loadRoutine,
   loadTask,
   lookAround,
+  moveTask,
   type Routine,
   saveRoutine,
   saveTask,
   settleTasks,
   type Task,
   tasksThat,
+  unfinishedRun,
 } from './kept.ts'
 import { loadRules, type ReadRule, type Rule } from './rules.ts'
 
@@ -128,9 +129,17 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
     const rule = ruleOf(readRule, routine)
     const due = Math.max(Date.parse(routine.next_run_at!), rule?.last(now) ?? 0)
     const next = timed(routine, rule, { now, zone })
+    const before = unfinishedRun(sql, routine.id)
     // What it is at work on is newer than what anybody could begin now.
-    if (isUnfinished(sql, routine.id)) return saveRoutine(sql, next)
-    if (now - due > late) return saveRoutine(sql, { ...next, owed: { due_at: iso(due), detected_at: iso(now) } })
+    if (before?.status === 'running') return saveRoutine(sql, next)
+    if (now - due > late) {
+      if (before) saveTask(sql, { ...before, status: 'canceled', ended_at: iso(now) })
+      return saveRoutine(sql, { ...next, owed: { due_at: iso(due), detected_at: iso(now) } })
+    }
+    if (before) {
+      moveTask(sql, before, iso(due))
+      return saveRoutine(sql, next)
+    }
     const task = runOf(routine, due, now)
     saveRoutine(sql, addTask(sql, task) ? { ...next, latest: task.id, owed: undefined } : next)
   }

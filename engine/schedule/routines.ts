@@ -8,7 +8,7 @@ import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { type CheckNeeds, checkModel, checkPlace, checkRule, checkRights, checkWords, Refusal } from './check.ts'
-import { addTask, isUnfinished, loadRoutine, type Routine, saveRoutine, saveTask, tasksThat } from './kept.ts'
+import { addTask, loadRoutine, type Routine, saveRoutine, saveTask, tasksThat, unfinishedRun } from './kept.ts'
 import { runOf, timed, workOf } from './rounds.ts'
 import { loadRules, plainRule, wallNow } from './rules.ts'
 import { showRun } from './shown.ts'
@@ -98,7 +98,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
   function run(sql: Sql, routine: Routine): AutomationRun {
     const now = clock.now()
     const task = runOf(routine, now, now)
-    if (isUnfinished(sql, routine.id) || !addTask(sql, task)) throw new Refusal('This automation is at work already.')
+    if (unfinishedRun(sql, routine.id) || !addTask(sql, task)) throw new Refusal('This automation is at work already.')
     saveRoutine(sql, { ...routine, latest: task.id, owed: undefined })
     return showRun(sql, task)
   }
