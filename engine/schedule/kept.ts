@@ -35,6 +35,8 @@ export interface Routine extends ModelChoice {
   folder: string
   /** The newest time that nobody could keep. */
   owed?: { due_at: string; detected_at: string } | undefined
+  /** The person has skipped that one, and nothing ran since. */
+  has_skipped?: boolean
   revision: number
 }
 

@@ -64,6 +64,9 @@ export const workOf = ({ name, prompt, folder, destination_thread_id }: Routine)
 export const runOf = (routine: Routine, due: number, now: number) =>
   newTask({ routine: routine.id, due: iso(due), status: 'queued', queued_at: iso(now), ...workOf(routine) }, now)
 
+/** What its routine notes of a run that is to begin. */
+export const begun = ({ id }: Task) => ({ latest: id, owed: undefined, has_skipped: false })
+
 /** A time, and where the computer is then. */
 export interface Moment {
   now: number
@@ -141,7 +144,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
       return saveRoutine(sql, next)
     }
     const task = runOf(routine, due, now)
-    saveRoutine(sql, addTask(sql, task) ? { ...next, latest: task.id, owed: undefined } : next)
+    saveRoutine(sql, addTask(sql, task) ? { ...next, ...begun(task) } : next)
   }
 
   const now = () => iso(clock.now())

@@ -9,7 +9,7 @@ import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import { type CheckNeeds, checkModel, checkPlace, checkRule, checkRights, checkWords, Refusal } from './check.ts'
 import { addTask, loadRoutine, type Routine, saveRoutine, saveTask, tasksThat, unfinishedRun } from './kept.ts'
-import { runOf, timed, workOf } from './rounds.ts'
+import { begun, runOf, timed, workOf } from './rounds.ts'
 import { loadRules, plainRule, wallNow } from './rules.ts'
 import { showRun } from './shown.ts'
 
@@ -72,11 +72,11 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     const isPaused = wanted.status === 'paused' && before.status === 'active'
     const checked = isPaused ? wanted : await check(wanted, before)
     return (sql: Sql) => {
-      const { last_run_at, latest, owed, ...found } = find(sql, id, before.revision)
+      const { last_run_at, latest, owed, has_skipped = false, ...found } = find(sql, id, before.revision)
       // It may be due by now, or over.
       const { next_run_at, zone, status, is_over } =
         checked.status === before.status && checked.next_run_at === before.next_run_at ? found : checked
-      const noted = { last_run_at, latest, owed, next_run_at, zone, status, is_over }
+      const noted = { last_run_at, latest, owed, has_skipped, next_run_at, zone, status, is_over }
       const routine = { ...checked, ...noted, revision: before.revision + 1 } as Routine
       saveRoutine(sql, routine)
       // What hasn't begun yet does as it is told now.
@@ -99,7 +99,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     const now = clock.now()
     const task = runOf(routine, now, now)
     if (unfinishedRun(sql, routine.id) || !addTask(sql, task)) throw new Refusal('This automation is at work already.')
-    saveRoutine(sql, { ...routine, latest: task.id, owed: undefined })
+    saveRoutine(sql, { ...routine, ...begun(task) })
     return showRun(sql, task)
   }
 
@@ -116,6 +116,7 @@ export function createRoutines({ store, clock, ...needs }: RoutinesNeeds) {
     mayRun,
     run: (sql: Sql, id: string) => run(sql, find(sql, id)),
     runMissed: (sql: Sql, id: string) => run(sql, findMissed(sql, id)),
-    skipMissed: (sql: Sql, id: string) => saveRoutine(sql, { ...findMissed(sql, id), owed: undefined }),
+    skipMissed: (sql: Sql, id: string) =>
+      saveRoutine(sql, { ...findMissed(sql, id), owed: undefined, has_skipped: true }),
   }
 }

@@ -18,6 +18,7 @@ export function showRoutine(sql: Sql, routine: Routine): Automation {
   return {
     ...{ id, name, prompt, rrule, status, revision, model, model_provider, model_provider_id, ...rights },
     is_over: routine.is_over ?? false,
+    unkept: routine.owed ? 'missed' : routine.has_skipped ? 'skipped' : null,
     next_run_at: (status === 'active' && next_run_at) || null,
     last_run_at: last_run_at ?? null,
     destination_thread_id: conversation(sql, destination_thread_id),

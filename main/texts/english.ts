@@ -160,6 +160,7 @@ export const HOST_CATALOG = {
   'update.version': 'Version {version}',
   'update.wait': 'Update when it finishes',
   'update.waiting_menu': 'Updating when the work finishes',
+  'update.waits_for': 'Ridavuz will update when this ends: {commands}',
   'update.you_have': 'You have {version}.',
   'vuzez.default_name': 'Vuzez',
   'vuzez.voice.title': 'Voice',

@@ -7,6 +7,7 @@ import type { UpdateState } from '#core/records/hostState.ts'
 import type { Shell } from '#desktop/shell.ts'
 import { describeFailure } from '#main/engine/handshake.ts'
 import type { Quit, UpdateHold } from '#main/quit/quit.ts'
+import { redactSecrets } from '#main/secrets/redaction.ts'
 import type { UpdateClient } from './client.ts'
 import { type Channel, cleanReleaseNotes, type Release } from './release.ts'
 import type { Trial } from './trial.ts'
@@ -32,9 +33,17 @@ export interface CoordinatorNeeds {
   publish(state: CoordinatorState): void
 }
 
+/** Whether to wait for what holds the restart: 'end' ends the commands. Null: not now. */
+export type WaitChoice = 'wait' | 'end' | null
+
 export type UpdateCoordinator = ReturnType<typeof createUpdateCoordinator>
 
 const quietPollMs = 3000
+
+const shortened = (command: string) => {
+  const shown = redactSecrets(command).replace(/\s+/g, ' ').trim()
+  return shown.length > 60 ? `${shown.slice(0, 59)}…` : shown
+}
 
 export function createUpdateCoordinator(needs: CoordinatorNeeds, first: CoordinatorState = { phase: 'idle' }) {
   const { shell, clock, client, trial, quit, noteProblem } = needs
@@ -107,20 +116,28 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     return set({ phase: 'error', problem: outcome.reason, version })
   }
 
+  /** With its commands as people are shown them. */
+  async function findHold(endsCommands: boolean): Promise<UpdateHold | null> {
+    const hold = await quit.holdsUpdate(endsCommands)
+    return hold && { commands: hold.commands.map(shortened) }
+  }
+
   /**
    * Installs as soon as nobody is at work. If somebody is, `confirm` says whether to wait for that; then the answer comes
    * when the wait is over.
    */
-  async function restartWhenQuiet(confirm: () => Promise<boolean>): Promise<CoordinatorState> {
+  async function restartWhenQuiet(confirm: (hold: UpdateHold) => Promise<WaitChoice>): Promise<CoordinatorState> {
     if (isRestarting || state.phase !== 'ready') return state
     const { version } = state
     isRestarting = true
+    let choice: WaitChoice = 'wait'
     try {
-      if ((await quit.holdsUpdate(false)) && !(await confirm())) return state
+      const hold = await findHold(false)
+      if (hold) choice = await confirm(hold)
     } finally {
       isRestarting = false
     }
-    return isAt('ready', version) ? installWhenFree(version, false) : state
+    return choice && isAt('ready', version) ? installWhenFree(version, choice === 'end') : state
   }
 
   /** With `endsCommands`, it doesn't wait for these if there is nothing else to wait for now. */
@@ -132,7 +149,7 @@ export function createUpdateCoordinator(needs: CoordinatorNeeds, first: Coordina
     }
     // Whoever sets another state ends this wait.
     for (let own = wait([]), ends = endsCommands; state === own; ends = false) {
-      const held = await quit.holdsUpdate(ends)
+      const held = await findHold(ends)
       if (state !== own) break
       if (!held) {
         if (!(await install(version, ends))) break

@@ -3,7 +3,8 @@ import type { MenuItem, MessageBox, Shell } from '#desktop/shell.ts'
 import { windowInSight } from '#main/quit/inSight.ts'
 import type { HostTextKey } from '#main/texts/english.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
-import type { CoordinatorState, UpdateCoordinator } from './coordinator.ts'
+import type { UpdateHold } from '#main/quit/quit.ts'
+import type { CoordinatorState, UpdateCoordinator, WaitChoice } from './coordinator.ts'
 
 export interface UpdateMenuNeeds {
   shell: Pick<Shell, 'windows' | 'dialogs'>
@@ -29,11 +30,11 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
   const { hostTranslate } = texts
   let isShowing = false
 
-  /** The first button is the one that Enter presses, the last one closes the box. Answers whether it was the first of two. */
+  /** The first button is the one that Enter presses, the last one closes the box. Answers which one it was. */
   async function ask(
     kind: MessageBox['kind'],
     box: () => { message: string; detail?: string; buttons: HostTextKey[] },
-  ) {
+  ): Promise<HostTextKey | undefined> {
     const window = windowInSight(shell.windows)
     await texts.probePageLocale(window?.page ?? null)
     const { buttons, ...words } = box()
@@ -45,15 +46,23 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
       default: 0,
       cancel: buttons.length - 1,
     })
-    return buttons.length > 1 && answer === 0
+    return buttons[answer]
   }
 
-  const waitForWork = () =>
-    ask('info', () => ({
+  async function waitForWork({ commands }: UpdateHold): Promise<WaitChoice> {
+    const names = commands.join(', ')
+    const answer = await ask('info', () => ({
       message: hostTranslate('update.busy'),
-      detail: hostTranslate('update.busy_detail'),
-      buttons: ['update.wait', 'update.not_now'],
+      // A server never ends by itself.
+      ...(names
+        ? {
+            detail: hostTranslate('update.waits_for', { commands: names }),
+            buttons: ['update.wait', 'workspace.stop_and_quit', 'update.not_now'],
+          }
+        : { detail: hostTranslate('update.busy_detail'), buttons: ['update.wait', 'update.not_now'] }),
     }))
+    return answer === 'workspace.stop_and_quit' ? 'end' : answer === 'update.wait' ? 'wait' : null
+  }
 
   /** Shows how things stand, and goes on from there as the person wants. */
   async function show(updates: UpdateCoordinator, state: CoordinatorState): Promise<void> {
@@ -73,7 +82,7 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
           detail: [state.notes, hostTranslate('update.you_have', { version })].filter(Boolean).join('\n\n'),
           buttons: ['update.download', 'update.not_now'],
         }))
-        return wants ? show(updates, await updates.download(state.version)) : undefined
+        return wants === 'update.download' ? show(updates, await updates.download(state.version)) : undefined
       }
       case 'ready': {
         const wants = await ask('info', () => ({
@@ -81,7 +90,7 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
           detail: hostTranslate('update.ready_detail'),
           buttons: ['update.restart', 'update.later'],
         }))
-        if (!wants) return
+        if (wants !== 'update.restart') return
         // It can wait for hours, and the menu has to answer meanwhile.
         updates
           .restartWhenQuiet(waitForWork)
@@ -89,15 +98,18 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
           .catch((error) => logError('updates', error))
         return
       }
-      case 'waiting':
-        if (!(await waitForWork())) updates.cancelWaiting()
+      case 'waiting': {
+        const choice = await waitForWork(state)
+        if (choice === 'end') updates.endCommands()
+        else if (choice === null) updates.cancelWaiting()
         return
+      }
       case 'error': {
         const again = await ask('warning', () => ({
           message: hostTranslate(problemTexts[state.problem]),
           buttons: state.problem === 'install' ? ['update.close'] : ['update.try_again', 'update.close'],
         }))
-        return again ? show(updates, await updates.check(true)) : undefined
+        return again === 'update.try_again' ? show(updates, await updates.check(true)) : undefined
       }
     }
   }

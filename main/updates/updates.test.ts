@@ -419,6 +419,16 @@ describe('from the menu', () => {
     await world.until('ready')
   })
 
+  test('one ends the server that it would wait for', async () => {
+    const world = createWorld()
+    await world.download()
+    Object.assign(world, { isQuiet: false, commands: ['vite'] })
+    world.shell.person.willAnswer('Restart to update', 'Stop and quit')
+    await click(world)
+    await expect.poll(() => world.program()).toBe(`${fresh}`)
+    expect(world.shell.seen.dialogs.at(-1)!.options.detail).toBe(HOST_CATALOG['update.waits_for'])
+  })
+
   test('a channel that was chosen meanwhile is asked too, before anything is said', async () => {
     const world = createWorld()
     world.feed = { latest: release({ version: '1.0.0' }), beta: release({ version: '3.0.0-beta.1' }) }

@@ -12,7 +12,6 @@ import { readOwnFile, writePrivateFile } from '#main/files/files.ts'
 import type { Quit } from '#main/quit/quit.ts'
 import type { Environment } from '#main/run/run.ts'
 import { runningProgram, type ThisBuild } from '#main/start/settings.ts'
-import { redactSecrets } from '#main/secrets/redaction.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import { createUpdateClient } from './client.ts'
 import { createUpdateCoordinator, type UpdateCoordinator } from './coordinator.ts'
@@ -39,11 +38,6 @@ export type Updates = ReturnType<typeof createUpdates>
 
 const firstCheckMs = 10_000
 const nextCheckMs = 4 * 60 * 60 * 1000
-
-const shortened = (command: string) => {
-  const shown = redactSecrets(command).replace(/\s+/g, ' ').trim()
-  return shown.length > 60 ? `${shown.slice(0, 59)}…` : shown
-}
 
 export function createUpdates(needs: UpdatesNeeds) {
   const { clock, environment, userData, build, broadcastHostState } = needs
@@ -102,7 +96,7 @@ export function createUpdates(needs: UpdatesNeeds) {
       percent: state.phase === 'downloading' ? state.percent : null,
       channel: channel === 'beta' ? 'beta' : 'stable',
       problem: state.phase === 'error' ? state.problem : null,
-      ...(state.phase === 'waiting' && { commands: state.commands.map(shortened) }),
+      ...(state.phase === 'waiting' && { commands: state.commands }),
       latest: state.phase === 'idle' && state.isLatest === true,
     }
   }
@@ -127,7 +121,7 @@ export function createUpdates(needs: UpdatesNeeds) {
         if (state.phase === 'available') void coordinator.download(state.version)
         break
       case 'restart':
-        void coordinator.restartWhenQuiet(async () => true)
+        void coordinator.restartWhenQuiet(async () => 'wait')
         break
       case 'end_commands':
         coordinator.endCommands()

@@ -87,11 +87,18 @@ test('each row tells how it stands; what needs the person doesn’t say that it 
       routine('e', { status: 'paused' }),
       routine('f', { latest_run: runOf('f', 'queued', { needs_person: true }) }),
       routine('g', { status: 'paused', is_over: true, latest_run: runOf('g', 'failed') }),
+      routine('h', { status: 'paused', is_over: true, unkept: 'missed', latest_run: runOf('h', 'completed') }),
+      routine('i', { status: 'paused', is_over: true, unkept: 'skipped' }),
       routine('elsewhere', { cwds: ['/other'] }),
+    ]
+    const checkIn = { message: 'Tell me', fire_at: inHours(-1), workspace: '/work', status: 'dispatching' }
+    engine.checkIns = [
+      { ...checkIn, trigger_id: 'a' },
+      { ...checkIn, trigger_id: 'b', needs_person: true },
     ]
   })
   await expect.poll(() => row('a')).toBeTruthy()
-  const said = ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => {
+  const said = [...'abcdefghi'].map((id) => {
     const [mark, ...words] = [row(id)!.querySelector('[data-mark]'), ...row(id)!.querySelectorAll('[id]')]
     const first = row(id)!.querySelector('li > button:not([aria-haspopup])')?.textContent
     return [(mark as HTMLElement).dataset.mark, words[0]?.textContent, first]
@@ -104,7 +111,13 @@ test('each row tells how it stands; what needs the person doesn’t say that it 
     ['paused', 'Paused', undefined],
     ['needs-you', 'Needs you', 'Stop'],
     ['blocked', 'Failed', 'Try again'],
+    ['needs-you', 'Missed', undefined],
+    ['stopped', 'Skipped', undefined],
   ])
+  const checkIns = [...document.querySelectorAll('[data-check-in]')].map(
+    (row) => row.querySelector('[id]')?.textContent,
+  )
+  expect(checkIns).toEqual(['Starting', 'Needs you'])
   expect(row('elsewhere')).toBeNull()
 })
 

@@ -20,7 +20,7 @@ interface NoticesProps {
   root: RefObject<HTMLElement | null>
   cloud: boolean
   agents: boolean
-  held: boolean
+  held: string | null
 }
 
 export const Notices = memo(function Notices({ box, root, cloud, agents, held }: NoticesProps) {
@@ -84,13 +84,16 @@ async function saveAgain({ field }: Box, scope: string) {
 }
 
 /** Some problems end by themselves. */
-function usePassingProblems({ draft }: Box, held: boolean) {
+function usePassingProblems({ draft }: Box, held: string | null) {
   useEffect(() => {
     const drop = (message: string) => {
       if (draft.getState().problem?.message === message) draft.setState({ problem: null })
     }
-    if (!held) drop(translate('update.holding'))
-    return subscribeOnline((online) => online && drop(translate('notice.offline')))
+    const off = subscribeOnline((online) => online && drop(translate('notice.offline')))
+    return () => {
+      off()
+      if (held !== null) drop(held)
+    }
   }, [draft, held])
 }
 

@@ -25,7 +25,7 @@ interface SendControlsProps {
   queueScope: string | undefined
   cloud: boolean
   disabled: boolean
-  held: boolean
+  held: string | null
   running: boolean
   stopping: boolean
   canSteer: boolean
@@ -48,7 +48,7 @@ export const SendControls = memo(function SendControls(props: SendControlsProps)
     box.draft,
     (draft) => hasWords(inSight(draft), isAutomation) && !isBareSign(inSight(draft)),
   )
-  const canSend = isMessage && !isBusy && !disabled && !held
+  const canSend = isMessage && !isBusy && !disabled && held === null
   const { primary, alternate } = sendKeyHints(useSendKey(), isMac)
   const steersFirst = useMidTurnEnter() === 'steer'
   const offersSteer = canSteer && fits
@@ -117,7 +117,7 @@ interface SendButtonProps {
   box: Box
   canSend: boolean
   isBusy: boolean
-  held: boolean
+  held: string | null
   keys: string
 }
 
@@ -127,12 +127,12 @@ function SendButton({ box, canSend, isBusy, held, keys }: SendButtonProps) {
     <RoundButton
       data-send=""
       label={translate('composer.send')}
-      reason={held ? translate('update.holding') : undefined}
+      reason={held ?? undefined}
       keys={keys}
       waits={isBusy}
       aria-busy={isBusy || undefined}
-      aria-disabled={held || undefined}
-      disabled={!canSend && !held}
+      aria-disabled={held !== null || undefined}
+      disabled={!canSend && held === null}
       onClick={() => void sendDraft(box)}
     >
       <ArrowUpIcon />

@@ -36,8 +36,8 @@ export interface BoxFacts
   writable: boolean
   running: boolean
   stopping: boolean
-  /** An update waits for the work to end, and no new work begins. */
-  held: boolean
+  /** Why no new work begins: an update waits for the end of what runs. */
+  held: string | null
   model: CurrentModel | null
 }
 

@@ -110,7 +110,7 @@ function hindranceOf({ model, cloud, held }: BoxFacts, { items }: Draft): string
   if (items.some(isImage) && model?.images === false) return translate('composer.images_model', { name: model.name })
   // The Engine on this computer needs no network.
   if (cloud && isOffline()) return translate('notice.offline')
-  return held ? translate('update.holding') : null
+  return held
 }
 
 /** The way to try the failed send again, while its message is the very one that failed. */

@@ -3,6 +3,7 @@ import { draftScope, holdDraft } from '#renderer/foundation/kept/drafts.ts'
 import { useCurrentModel } from '#renderer/foundation/permissions/currentModel.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
+import { updateStatusText } from '#renderer/shell/pieces/updateStatus.ts'
 import { type Box, type BoxFacts, createBox } from './box.ts'
 import { loadRecentPrompts } from './recentPrompts.ts'
 import { carry, leaveIfPossible } from './send.ts'
@@ -17,7 +18,9 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   const waiting = useApp(({ waiting }) => waiting)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const folder = useHost(({ state }) => state.workspace)
-  const isUpdating = useHost(({ state }) => state.update?.phase === 'waiting' || state.update?.phase === 'installing')
+  const updating = useHost(({ state: { update } }) =>
+    update?.phase === 'waiting' || update?.phase === 'installing' ? updateStatusText(update) : null,
+  )
   const isShared = useConversationPart(({ meta }) => meta.conversationId !== null, conversationId ?? null)
   const ownFolder = useConversationPart(({ state }) => state.workspace, conversationId ?? null)
   const model = useCurrentModel()
@@ -26,7 +29,7 @@ export function useBox(props: ComposerProps): [Box, BoxFacts] {
   const workFolder = isHome ? folder : ownFolder
   const cloud = isHome ? cloudTarget : isShared === true
   // What is written during a turn can still wait in the queue.
-  const held = isUpdating && !running
+  const held = running ? null : updating
   const facts: BoxFacts = {
     ...{ api, waiting, person, folder, workFolder, model, cloud, held },
     ...{ attach, disabled, objection: disabled ? objection : null, writable, running, stopping },

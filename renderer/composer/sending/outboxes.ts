@@ -113,7 +113,7 @@ export function carryUnseen(registry: SessionRoster, host: StoreApi<HostView>, e
   const person = personOf(host.getState())
   const box = createBox(draftScope(person, meta.id), {
     ...{ api, person, folder: state.workspace, workFolder: conv.store.getState().workspace, model: null },
-    ...{ cloud: meta.kind === 'group', held: false, attach: true, disabled: false, objection: null },
+    ...{ cloud: meta.kind === 'group', held: null, attach: true, disabled: false, objection: null },
     ...{ writable: false, running: false, stopping: false },
     waiting: () => () => false,
     send: outboxOf(registry, host, entry).send,

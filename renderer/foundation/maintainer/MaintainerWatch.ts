@@ -9,7 +9,7 @@ import { notifyDesktop, settleNotice } from '#renderer/foundation/notices/deskto
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { beginMaintainer, reloadMaintainerRepositories, reloadMaintainerTickets } from './client.ts'
 import type { MaintainerTicket } from './records.ts'
-import { useMaintainer } from './state.ts'
+import { ticketsIn, useMaintainer } from './state.ts'
 
 const whileRunningMs = 3000
 const atRestMs = 30_000
@@ -31,8 +31,8 @@ function useTicketReading(api: HostApi) {
   const enabled = useMaintainer(({ repositories }) =>
     JSON.stringify(repositories.filter((one) => one.enabled).map(({ id }) => id)),
   )
-  const isRunning = useMaintainer(({ work }) =>
-    Object.values(work).some(({ tickets }) => tickets.some(({ state }) => state === 'running')),
+  const isRunning = useMaintainer((known) =>
+    known.repositories.some(({ id }) => ticketsIn(known, id).some(({ state }) => state === 'running')),
   )
   useEffect(() => {
     const ids = JSON.parse(enabled) as string[]

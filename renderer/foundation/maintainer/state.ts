@@ -27,6 +27,10 @@ export const useMaintainer = <Part>(select: (state: MaintainerState) => Part): P
 export const maintainedById = ({ repositories }: MaintainerState, id: string | null) =>
   repositories.find((one) => one.id === id)
 
+/** What it works on there. Once it is switched off, nobody can answer any more, and nobody looks how it went on. */
+export const ticketsIn = (state: MaintainerState, id: string): readonly MaintainerTicket[] =>
+  (maintainedById(state, id)?.enabled && state.work[id]?.tickets) || []
+
 /** `name` is "owner/name"; the code host takes large and small letters for the same. */
 export const maintainedNamed = ({ repositories }: MaintainerState, name: string | null | undefined) =>
   repositories.find(({ repo }) => repo.toLowerCase() === name?.toLowerCase())

@@ -22,7 +22,13 @@ const joined = (...parts: (string | null | undefined | false)[]) => parts.filter
 const opening = (threadId: string | null, onOpen: (id: string) => void) =>
   threadId === null ? null : () => onOpen(threadId)
 
-function stateOf({ status, is_over, run, next_run_at }: Routine) {
+const unkeptStates = {
+  missed: { mark: 'needs-you', word: 'routines.state.missed' },
+  skipped: { mark: 'stopped', word: 'routines.state.skipped' },
+} as const
+
+function stateOf({ status, is_over, unkept, run, next_run_at }: Routine) {
+  if (is_over && unkept) return unkeptStates[unkept]
   // Without a time left, what counts is how the last one has ended.
   if (run && (is_over || isUnderWay(run.status))) return runState(run.status, run.needs_person)
   if (status === 'paused') return { mark: 'paused', word: 'routines.paused' } as const
@@ -77,8 +83,10 @@ export const RoutineRow = memo(function RoutineRow({ thing: routine, place, onOp
 
 function checkInState({ status, task_status, needs_person, fire_at }: Trigger) {
   if (status === 'pending') return { mark: 'waiting', text: whenText(fire_at) } as const
-  if (status === 'dispatching') return { mark: 'waiting', text: translate('state.starting') } as const
-  const stands = task_status ?? (status === 'failed' ? 'failed' : null)
+  if (status === 'dispatching' && !needs_person) {
+    return { mark: 'waiting', text: translate('state.starting') } as const
+  }
+  const stands = task_status ?? (status === 'failed' ? 'failed' : status === 'dispatching' ? 'queued' : null)
   if (stands === null) return { mark: 'ready', text: translate('routines.run_requested') } as const
   const { mark, word } = runState(stands, needs_person)
   return { mark, text: translate(word) }

@@ -1,7 +1,7 @@
 /** The repositories that the Vuzez looks after, at the end of the list. */
 import { type ReactNode, useEffect } from 'react'
 import { reloadMaintainerRepositories } from '#renderer/foundation/maintainer/client.ts'
-import { useMaintainer } from '#renderer/foundation/maintainer/state.ts'
+import { ticketsIn, useMaintainer } from '#renderer/foundation/maintainer/state.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { formatDollars } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -15,7 +15,8 @@ import { repositoryStateMark } from './words.ts'
 export function RepositoriesSection(): ReactNode {
   const api = useHost(({ api }) => api)
   const context = useCommandContext()
-  const { available, repositories, work } = useMaintainer((state) => state)
+  const maintained = useMaintainer((state) => state)
+  const { available, repositories } = maintained
   const isOffered = available !== null
   // They may have been changed in another window, or elsewhere.
   useEffect(() => {
@@ -32,7 +33,7 @@ export function RepositoriesSection(): ReactNode {
         <ul>
           {repositories.map((repository) => {
             const { id, repo, enabled, spentTodayUsd, limit } = repository
-            const needsYou = work[id]?.tickets.some(({ state }) => state === 'needs_you') ?? false
+            const needsYou = ticketsIn(maintained, id).some(({ state }) => state === 'needs_you')
             const { mark, text } = repositoryStateMark(repository, needsYou)
             const spent = { spent: formatDollars(spentTodayUsd), limit: formatDollars(limit.perDayUsd) }
             return (

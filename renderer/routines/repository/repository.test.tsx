@@ -105,6 +105,10 @@ test('quick changes are made one to the other, and one that came too late says s
   await page.getByRole('switch', { name: 'Maintenance' }).click()
   await expect.element(page.getByText('takes requests from the people below')).toBeVisible()
   expect(platform.changes.at(-1)).toBe('PATCH repositories/r 9 {"enabled":false}')
+  // Its ticket still waits, and nobody can answer that now.
+  await button('Automations').click()
+  await expect.element(page.getByText('north/renamed')).toBeVisible()
+  await expect.element(page.getByText('Needs you')).not.toBeInTheDocument()
 
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
   expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([])

@@ -55,6 +55,8 @@ export const Automation = record(() => ({
   /** One whose rule has no time left is paused. */
   status: orElse(z.enum(['active', 'paused']), 'active'),
   is_over: flagOrFalse,
+  /** Its last time came and nothing ran. 'missed' until the person has decided. */
+  unkept: orNull(z.enum(['missed', 'skipped'])),
   next_run_at: wordsOrNull,
   last_run_at: wordsOrNull,
   /** Each run goes on there; null: each has a conversation of its own. */
