@@ -65,6 +65,11 @@ test('a rule that no form can show stays as it is, and the model too', async () 
   await button('Simple schedule').click()
   await button('Custom schedule').click()
   await expect.element(field('Schedule rule')).toHaveValue(rrule)
+  await field('Schedule rule').fill('')
+  field('Name').element().focus()
+  await keys('{Control>}{Enter}{/Control}')
+  await expect.element(field('Schedule rule')).toHaveFocus()
+  await keys(rrule)
   await page.getByRole('combobox', { name: 'Where' }).click()
   await page.getByRole('option', { name: 'A new session each time' }).click()
   await button('Save').click()
@@ -200,7 +205,8 @@ test('a suggestion starts with one press, or is hidden until that is taken back'
 test('a check-in keeps its words until it is set, and goes where it was set from', async () => {
   const engine = showRoutines()
   setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
-  await field('What is it about?').fill('How are the tests?')
+  await expect.element(field('What is it about?')).toHaveFocus()
+  await keys('How are the tests?')
   await keys('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
@@ -214,6 +220,11 @@ test('a check-in keeps its words until it is set, and goes where it was set from
   const [first, second] = engine.changes
   expect(first).toEqual(second)
   expect(first!.body).toMatchObject({ message: 'How are the tests?', thread_id: 'notes' })
+
+  // Who writes nothing sends what stands there.
+  setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
+  await button('Set check-in').click()
+  await expect.poll(() => engine.changes.at(-1)!.body['message']).toBe('Tell me how things are going.')
 })
 
 test.each(['dark', 'light'])('in the %s theme axe finds nothing serious, wherever one is', async (theme) => {

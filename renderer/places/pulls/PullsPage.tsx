@@ -64,7 +64,7 @@ export function PullsPage(): ReactNode {
   return (
     <div className={styles.pulls} aria-busy={isLoading}>
       <PlaceActions>
-        {isMaintained && <MaintainerButton repoId={null} />}
+        {isMaintained && <MaintainerButton of={null} />}
         <IconButton
           label={translate('pulls.refresh')}
           icon={<RefreshIcon />}

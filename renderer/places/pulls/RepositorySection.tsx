@@ -43,11 +43,12 @@ export function MoreButton({ root }: { root: string | null }): ReactNode {
 }
 
 /** To the page of a repository that the Vuzez looks after, or to all of them (null). */
-export const MaintainerButton = ({ repoId }: { repoId: string | null }): ReactNode => (
+export const MaintainerButton = ({ of }: { of: { id: string; repo: string } | null }): ReactNode => (
   <Button
     variant="ghost"
     data-size="compact"
-    onClick={() => (repoId === null ? openRoutines('routines') : openRoutines('repository', repoId))}
+    aria-label={of ? translate('pulls.maintainer_for', { name: of.repo }) : undefined}
+    onClick={() => (of === null ? openRoutines('routines') : openRoutines('repository', of.id))}
   >
     {translate('pulls.maintainer')}
   </Button>
@@ -75,7 +76,7 @@ export const RepositorySection = memo(function RepositorySection(props: Reposito
   const label = labelOf(repository, isOwned)
   // What ails all of them is said once, above.
   const isCommon = usePullRequests(({ accountProblem }) => accountProblem?.kind === problem?.kind)
-  const maintained = useMaintainer((state) => maintainedNamed(state, name)?.id)
+  const maintained = useMaintainer((state) => maintainedNamed(state, name))
   const head = (
     <header>
       <FolderIcon size={14} />
@@ -83,7 +84,7 @@ export const RepositorySection = memo(function RepositorySection(props: Reposito
       {state === 'ready' && <CountTicker value={rows.length} max={999} />}
       {!local && <Chip tone="muted">{translate('pulls.remote_badge')}</Chip>}
       <span className={styles.offers}>
-        {maintained !== undefined && <MaintainerButton repoId={maintained} />}
+        {maintained && <MaintainerButton of={maintained} />}
         {!local && HOST_CAN.folders && <Folders page={page} repository={repository} />}
       </span>
     </header>

@@ -61,8 +61,9 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
   const field = useRef<HTMLTextAreaElement>(null)
 
   const { id, options } = useWhere(threadId)
-  const place = `check-in ${id ?? ''}`
-  const message = useKeptText(place, translate('routines.check_in_default'))
+  const place = `check-in ${threadId ?? ''}`
+  const message = useKeptText(place)
+  const suggested = translate('routines.check_in_default')
   const request = useSameRequest(place)
   const [soon, setSoon] = useState<Soon>('1h')
   const [custom, setCustom] = useState(() => localInputTime(Date.now() + 2 * hourMs))
@@ -75,8 +76,8 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
   const [, lookAgain] = useReducer((looks: number) => looks + 1, 0)
 
   const where = options.find(({ value }) => value === (chosen ?? 'here'))?.value ?? options[0]?.value
-  const text = message.text.trim()
-  const isReady = text !== '' && where !== undefined && fireTime(soon, custom) !== null
+  const text = message.text.trim() || suggested
+  const isReady = where !== undefined && fireTime(soon, custom) !== null
 
   async function save(event: FormEvent) {
     event.preventDefault()
@@ -142,6 +143,8 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
           label={translate('routines.field.about')}
           rows={3}
           maxLength={longestInstructions}
+          // Left as it is, this is the message.
+          placeholder={suggested}
           readOnly={busy}
           value={message.text}
           onValueChange={message.write}

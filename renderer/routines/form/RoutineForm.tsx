@@ -109,6 +109,7 @@ function Fields({ saved }: { saved: Automation | null }) {
   const titleId = useId()
   const nameField = useRef<HTMLInputElement>(null)
   const instructions = useRef<HTMLTextAreaElement>(null)
+  const ruleField = useRef<HTMLInputElement>(null)
   useEffect(() => nameField.current?.focus({ preventScroll: true }), [])
 
   const { choices } = draft
@@ -144,7 +145,7 @@ function Fields({ saved }: { saved: Automation | null }) {
   async function save() {
     if (busy) return
     // By key one can ask for it before all is there.
-    if (!isComplete) return (name ? instructions : nameField).current?.focus()
+    if (!isComplete) return (!name ? nameField : !prompt ? instructions : ruleField).current?.focus()
     setBusy(true)
     setProblem(null)
     const destination = await destinationThread()
@@ -248,7 +249,7 @@ function Fields({ saved }: { saved: Automation | null }) {
             )}
           </section>
           <div className={styles.aside}>
-            <ScheduleBlock draft={draft} places={places} canWriteRule={saved !== null} />
+            <ScheduleBlock draft={draft} places={places} canWriteRule={saved !== null} ruleField={ruleField} />
             <ModelBlock catalog={catalog} model={model} onPick={(key) => draft.choose({ model: key })} />
           </div>
         </div>

@@ -1,5 +1,5 @@
 /** When it runs, and where it reports. */
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, type Ref, useId } from 'react'
 import {
   describeRrule,
   hourChoices,
@@ -26,6 +26,7 @@ interface ScheduleBlockProps {
   draft: RoutineDraft
   places: Parameters<typeof placesFor>[0]
   canWriteRule: boolean
+  ruleField: Ref<HTMLInputElement>
 }
 
 interface PickProps {
@@ -59,7 +60,7 @@ function Pick({ label, value, options, onChange, aside, marker }: PickProps) {
   )
 }
 
-export function ScheduleBlock({ draft, places, canWriteRule }: ScheduleBlockProps): ReactNode {
+export function ScheduleBlock({ draft, places, canWriteRule, ruleField }: ScheduleBlockProps): ReactNode {
   const titleId = useId()
   const { choices, choose } = draft
   const { plan, isCustom, rule } = choices
@@ -85,6 +86,7 @@ export function ScheduleBlock({ draft, places, canWriteRule }: ScheduleBlockProp
         {isCustom ? (
           <>
             <TextField
+              ref={ruleField}
               mono
               label={translate('routines.form.rrule')}
               description={<span data-routine-when="">{describeRrule(rule)}</span>}

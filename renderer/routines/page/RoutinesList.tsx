@@ -97,7 +97,7 @@ export function RoutinesList({ query, onQueryChange }: RoutinesListProps): React
         ) : (
           <Lists {...{ shown, isFiltered, isBlocked, isUnreachable, isLoading }} />
         )}
-        {!isFiltered && <RepositoriesSection />}
+        <RepositoriesSection />
       </RowContext>
     </Sheet>
   )

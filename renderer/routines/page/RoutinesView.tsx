@@ -23,6 +23,8 @@ export function RoutinesView(): ReactNode {
   useEffect(() => {
     if (isForm) return
     const frame = requestAnimationFrame(() => {
+      // Somebody may write in a dialog by then.
+      if (isOverlayOpen()) return
       giveFocus(page.current?.querySelector<HTMLElement>('[data-routines-title], [data-repository-title]'))
     })
     return () => cancelAnimationFrame(frame)

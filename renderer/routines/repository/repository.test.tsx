@@ -9,6 +9,8 @@ import { reloadMaintainerTickets } from '#renderer/foundation/maintainer/client.
 import { getMaintainerState } from '#renderer/foundation/maintainer/state.ts'
 import { showRoutines } from '#renderer/routines/testing/window.tsx'
 import { findAction } from '#renderer/shell/actions/registry.ts'
+import { openNoticePlace } from '#renderer/shell/notices/openNoticePlace.ts'
+import { setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
 import { areLimitsValid, isNewLogin } from './words.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -109,6 +111,11 @@ test('quick changes are made one to the other, and one that came too late says s
   await button('Automations').click()
   await expect.element(page.getByText('north/renamed')).toBeVisible()
   await expect.element(page.getByText('Needs you')).not.toBeInTheDocument()
+  // A notice of its leads there, also from a form.
+  setRoutinesAsk({ kind: 'new' })
+  await expect.element(page.getByRole('textbox', { name: 'Instructions' })).toBeVisible()
+  openNoticePlace('repository:r', () => {})
+  await expect.element(page.getByRole('heading', { name: 'north/renamed' })).toHaveFocus()
 
   const { violations } = await axe.run(document.body, { resultTypes: ['violations'] })
   expect(violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')).toEqual([])

@@ -32,7 +32,7 @@ export function openNoticePlace(place: string, reveal: (id: string) => void): vo
   // They would lie over what the person wants to see.
   if (currentRoute().kind === 'settings') closeSettings()
   if (isPlace) openPlace({ kind: 'environments' })
-  if (isRoutines) openRoutines()
+  if (isRoutines) openRoutines('routines')
   if (isRepository) openRoutines('repository', rest)
   if (isPage) openCustomize(rest as CustomizePage)
   if (!isConversation) return

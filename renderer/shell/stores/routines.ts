@@ -41,10 +41,12 @@ export function openRoutines(page?: RoutinesOverlayState['page'], repo: string |
   if (!isFilled(RoutinesSlot)) return
   syncRoute({ kind: 'routines' })
   closeVuzezFullView()
-  const { open } = getRoutinesOverlay()
+  const { open, ask } = getRoutinesOverlay()
   if (open && !page) return
   if (!open) origin = focusOrigin()
-  RoutinesOverlay.setState({ open: true, page: page ?? 'routines', repo })
+  // A form would lie over the page. What was written in it is kept.
+  const isForm = ask?.kind === 'new' || ask?.kind === 'edit'
+  RoutinesOverlay.setState({ open: true, page: page ?? 'routines', repo, ask: isForm ? null : ask })
 }
 
 export function closeRoutines({ restoreFocus = true } = {}): void {
