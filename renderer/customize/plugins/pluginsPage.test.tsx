@@ -4,6 +4,7 @@ import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
 import { holdTimers } from '#renderer/kit/testing/timers.ts'
+import { createComputerUseHost } from '#renderer/shell/testing/computerUse.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { PluginsPage } from './page/PluginsPage.tsx'
 import '#renderer/customize/place/actions/register.ts'
@@ -87,7 +88,7 @@ function open(...installed: Fake[]) {
       return ok()
     })
   }
-  showInWindow(<PluginsPage />, { world })
+  showInWindow(<PluginsPage />, { world, host: { computerUse: createComputerUseHost().api } })
   return engine
 }
 
@@ -203,6 +204,15 @@ test('without the list of everything the plugins are there all the same', async 
   engine.hasIndex = true
   window.dispatchEvent(new Event('focus'))
   await expect.element(page.getByText('Couldn’t load the list')).not.toBeInTheDocument()
+})
+
+test('Computer Use stands here once, whether its plugin is installed or not, and is switched in the settings', async () => {
+  open(fake('notes'), fake('computer-use', { enabled: true, trusted: true }))
+  await expect.element(power('Notes')).toBeVisible()
+  const row = page.getByRole('button', { name: /Computer Use/i })
+  expect(row.elements()).toHaveLength(1)
+  await row.click()
+  expect(location.hash).toBe('#/settings/application?row=this_computer')
 })
 
 test('a feature is set up in place of the list, and one goes on where one was', async () => {

@@ -12,6 +12,7 @@ import {
   MemoryIcon,
   PencilIcon,
   PluginsIcon,
+  PointerIcon,
   RefreshIcon,
   RoutinesIcon,
   ShieldIcon,
@@ -23,6 +24,7 @@ import {
 
 /** The first that has a word anywhere in the name. */
 const byWord: readonly [words: RegExp, glyph: Icon][] = [
+  [/computer/, PointerIcon],
   [/subagent/, AgentIcon],
   [/web[-_ ]search|browser/, GlobeIcon],
   [/agent[-_ ]loop|ralph/, RefreshIcon],

@@ -9,6 +9,7 @@ import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import styles from './application.module.css'
+import { ComputerUseSection } from './ComputerUseSection.tsx'
 import { EnergySection } from './EnergySection.tsx'
 import { PrivacySection } from './PrivacySection.tsx'
 import { UpdateRows } from './UpdateRows.tsx'
@@ -21,6 +22,7 @@ export function ApplicationPage(): ReactNode {
   return (
     <>
       {(visible('keep_awake') || visible('keep_awake_battery')) && <EnergySection />}
+      {visible('this_computer') && <ComputerUseSection />}
       {visible('gh_account_lookup') && <PrivacySection />}
       {hasVersion && (
         <RowsSection title="settings.section.version" rows={{ app_version: <VersionRow version={version} /> }} />

@@ -9,6 +9,13 @@ export default settingsPage('application', {
       keep_awake: { needs: ['desktop', 'api:keepAwake'], terms: 'sleep caffeinate power awake' },
       keep_awake_battery: { needs: ['desktop', 'api:keepAwake'], terms: 'sleep battery power' },
     },
+    'settings.section.computer_use': {
+      this_computer: {
+        label: 'settings.section.computer_use',
+        needs: ['desktop', 'api:computerUse'],
+        terms: 'this computer use screen mouse keyboard agent apps control pause permissions accessibility',
+      },
+    },
     'settings.section.privacy': {
       gh_account_lookup: { needs: ['desktop', 'api:appPrefs'], terms: 'github pull requests pr gh lookup privacy' },
     },

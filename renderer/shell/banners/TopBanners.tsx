@@ -5,6 +5,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RefreshIcon, RescueIcon } from '#renderer/kit/icons/icons.ts'
 import { Banner } from './Banner.tsx'
+import { ComputerUseBar } from './ComputerUseBar.tsx'
 import { UpdateRow } from './UpdateRow.tsx'
 
 export function TopBanners(): ReactNode {
@@ -13,6 +14,7 @@ export function TopBanners(): ReactNode {
     <>
       <UpdatedBanner />
       <UpdateRow />
+      <ComputerUseBar />
       <LastRunBanner />
     </>
   )

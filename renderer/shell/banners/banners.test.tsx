@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { UpdateCommand } from '#core/records/application.ts'
 import type { HostState, UpdateState } from '#core/records/hostState.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
 import { showUpdateAgain } from '#renderer/shell/stores/updateRow.ts'
+import { createComputerUseHost } from '#renderer/shell/testing/computerUse.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { TopBanners } from './TopBanners.tsx'
 
@@ -84,4 +85,43 @@ test('a check that failed by itself bothers nobody', () => {
   const update = { version: null, current: '2.8.1', percent: null, channel: 'stable', problem: 'check' } as const
   showInWindow(<TopBanners />, { state: hostState({ update: { phase: 'error', ...update } }) })
   expect(shown()).toBe(0)
+})
+
+test('an agent at the person’s screen shows what it uses there, and is paused and stopped from there', async () => {
+  const { api, asked, tell } = createComputerUseHost()
+  showInWindow(<TopBanners />, { host: { computerUse: api } })
+  const says = () => document.querySelector('[data-computer-use-bar] p')?.textContent ?? null
+  const using = (target: string | null) => ({ sessionId: `${target}`, target, mode: null, action: null })
+  expect(says()).toBeNull()
+  tell({ sessions: [using('Files'), using(null), using('Board')] })
+  await expect.poll(says).toBe('Computer Use activeFiles, Board')
+  await button('Pause').click()
+  await expect.poll(says).toBe('Computer Use pausedFiles, Board')
+  await expect.element(button('Resume')).toHaveFocus()
+  tell({ cleanupPending: true })
+  await expect.poll(says).toBe('Finishing Computer Use cleanupFiles, Board')
+  tell({ cleanupPending: false })
+  await button('Resume').click()
+  await button('Revoke access').click()
+  await expect.poll(says).toBeNull()
+  expect(asked).toEqual(['pause', 'resume', 'revoke'])
+})
+
+test('its question is answered by a press that was meant for it, and Escape is a no', async () => {
+  const { api, asked, tell } = createComputerUseHost()
+  showInWindow(<TopBanners />, { host: { computerUse: api } })
+  const ask = (id: string) =>
+    tell({
+      pendingConsent: { id, expiresAt: 0, headline: 'Use Files on your screen?', reason: 'To sort', lines: ['Types'] },
+    })
+  const question = page.getByRole('dialog', { name: 'Use Files on your screen?' })
+  ask('one')
+  await expect.element(question.getByText('To sort')).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(question).not.toBeInTheDocument()
+  ask('two')
+  await question.getByRole('button', { name: 'Allow' }).click()
+  await expect.element(question).not.toBeInTheDocument()
+  expect(asked).toEqual(['one false', 'two true'])
 })

@@ -6,6 +6,7 @@ const general = (row: string): SettingsTarget => ({ page: 'general', row })
 
 /** The first whose words occur in the id. */
 const settings: readonly [words: RegExp, target: SettingsTarget][] = [
+  [/computer/, 'computer'],
   [/browser|chrome/, 'browser'],
   [/sandbox/, general('sandbox')],
   [/shell|bash|terminal/, general('allow_shell')],

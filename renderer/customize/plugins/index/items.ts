@@ -84,6 +84,7 @@ export function indexRows(items: readonly PluginIndexItem[], plugins: readonly P
     if (item.kind !== 'plugin') {
       const needsYou = item.state === 'needs_review' || item.state === 'needs_sign_in'
       const supplier = plugins.find(({ id }) => id === item.plugin)
+      if (item.plugin && !supplier) return []
       const from = supplier ? pluginDisplayName(supplier) : null
       return [{ item, group: needsYou ? 'needs_you' : group, name: nameOf(item), plugin: null, from }]
     }

@@ -9,6 +9,7 @@ import { InstallFromSourceDialog } from '#renderer/customize/browse/InstallFromS
 import { MarketplaceBrowse } from '#renderer/customize/browse/MarketplaceBrowse.tsx'
 import { PluginDetailPage } from '#renderer/customize/plugins/detail/PluginDetailPage.tsx'
 import { FeatureSettingsPage } from '#renderer/customize/plugins/features/FeatureSettingsPage.tsx'
+import { isComputerUse, withComputerUse } from '#renderer/customize/plugins/features/computerUse.ts'
 import { findFeatures, hasSettings } from '#renderer/customize/plugins/features/feature.ts'
 import { openFeatureSettings } from '#renderer/customize/plugins/features/openFeatureSettings.ts'
 import type { IndexFilter } from '#renderer/customize/plugins/index/items.ts'
@@ -47,8 +48,10 @@ export function PluginsPage(): ReactNode {
   const api = useHost(({ api }) => api)
   const startNew = useApp(({ startNew }) => startNew)
   const toasts = useToastManager()
-  const { plugins, blocked, refresh } = usePlugins(api)
-  const { catalog, refresh: refreshCatalog } = usePluginCatalog(api)
+  const { plugins: installed, blocked, refresh } = usePlugins(api)
+  const plugins = useMemo(() => installed?.filter((plugin) => !isComputerUse(plugin)) ?? null, [installed])
+  const { catalog: engineCatalog, refresh: refreshCatalog } = usePluginCatalog(api)
+  const catalog = api.computerUse ? withComputerUse(engineCatalog) : engineCatalog
   const { round, refreshing, refreshAll } = useRefresh(refresh, refreshCatalog)
   const { index, load } = usePluginIndex(api, plugins, { rests: blocked, round })
   const { selected, browse, browseQuery, intent } = usePluginSelection()
