@@ -67,15 +67,18 @@ export function createModelTools(needs: CallNeeds) {
     about: async (turn: Turn) => (await offerFor(turn)).about,
 
     /** What each server adds to every request, by a guess of four letters a token. None of them starts for that. */
-    async costs(): Promise<{ server: string; tokens: number }[]> {
+    async costs(): Promise<{ server: string; tokens: number; tools: number }[]> {
       const usable = usableOf(await connectors.tools())
+      const countOf = (server: string) => [...usable.keys()].filter(({ from }) => from.name === server).length
       const letters = new Map<string, number>()
       for (const tool of list(usable) ?? []) {
         letters.set(tool.from.name, (letters.get(tool.from.name) ?? 0) + lettersOf(tool))
       }
       if (!letters.size)
         for (const [server, names] of namesByServer([...usable.keys()])) letters.set(server, names.length)
-      return [...letters].map(([server, length]) => ({ server, tokens: Math.ceil(length / 4) }))
+      return [...letters].map(([server, length]) => ({
+        ...{ server, tokens: Math.ceil(length / 4), tools: countOf(server) },
+      }))
     },
   }
 }

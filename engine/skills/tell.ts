@@ -4,7 +4,7 @@ import { skillFile } from './readSkills.ts'
 import type { KnownSkill } from './skills.ts'
 
 /** Of what each conversation begins with. */
-const mostLetters = 12_000
+export const mostLetters = 12_000
 const shortDescription = 120
 const mostFiles = 50
 
@@ -18,9 +18,9 @@ const forms = [
 ]
 
 /** A line for each that the model may take by itself. Of very many, only the names. */
-export function linesOfSkills(skills: readonly KnownSkill[]): { name: string; line: string }[] {
+export function linesOfSkills(skills: readonly KnownSkill[]): { skill: KnownSkill; line: string }[] {
   const listed = skills.filter(({ invocation }) => invocation !== 'user-only')
-  const lists = forms.map((form) => listed.map((skill) => ({ name: skill.name, line: form(skill) })))
+  const lists = forms.map((form) => listed.map((skill) => ({ skill, line: form(skill) })))
   const lettersIn = (list: { line: string }[]) => list.reduce((sum, { line }) => sum + line.length, 0)
   return lists.find((list) => lettersIn(list) <= mostLetters) ?? lists.at(-1)!
 }
@@ -29,6 +29,9 @@ export function aboutSkills(skills: readonly KnownSkill[]): string {
   const lines = linesOfSkills(skills).map(({ line }) => line)
   return lines.length ? [introduction, ...lines].join('\n') : ''
 }
+
+/** The list had no room for all that it says of itself. */
+export const isShortened = ({ skill, line }: { skill: KnownSkill; line: string }): boolean => line !== forms[0]!(skill)
 
 const cut = (description: string) =>
   description.length > shortDescription ? `${description.slice(0, shortDescription).trimEnd()}…` : description

@@ -9,7 +9,8 @@ import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { createPerThread } from './perThread.ts'
 
 const name = 'AGENTS.md'
-const longest = 32 * 1024
+/** So many bytes of each file are read. */
+export const longestGuidance = 32 * 1024
 
 /** From the repository's root down to the folder, nearest last. */
 async function placesOf(folder: string): Promise<string[]> {
@@ -29,7 +30,7 @@ export async function guidanceIn(workspaces: Workspaces, folder: string): Promis
   const found = (await placesOf(folder)).map(async (place) => {
     const { inside } = await enterFenced(workspaces, place, 'ask')
     const file = await workspaces.files.look(inside, name, 1).catch(() => null)
-    return file ? [{ path: join(place, name), bytes: file.size, most: longest }] : []
+    return file ? [{ path: join(place, name), bytes: file.size, most: longestGuidance }] : []
   })
   return (await Promise.all(found)).flat()
 }
@@ -49,7 +50,7 @@ export function createGuidance(workspaces: Workspaces) {
       if (!isThere) continue
       const path = place === folder ? name : join(place, name)
       const outcome = await readFile({ turn, workspaces, fence }, path, {
-        limit: longest,
+        limit: longestGuidance,
         metadata: { guidance: true },
       })
       if (outcome.how !== 'done' || outcome.result.encoding !== 'utf-8') continue

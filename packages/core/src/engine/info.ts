@@ -14,6 +14,8 @@ export type Capability =
   | 'search_consent'
   | 'exact_route_thread_create'
   | 'thread_patch_undo_turn_id'
+  /** It says what a folder's rules, skills and tools cost before a conversation has begun there. */
+  | 'workspace_customizations'
   /** Missions can be made, and run here. */
   | 'fleet_run_create'
   | 'fleet_local_target'

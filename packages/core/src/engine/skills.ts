@@ -5,6 +5,7 @@ import {
   flagOrTrue,
   lenient,
   listOfWords,
+  orAbsent,
   orElse,
   orNull,
   record,
@@ -88,7 +89,73 @@ export const skillLines = {
   },
 } satisfies Lines
 
+const tokens = orElse(amount.transform(Math.round), 0)
+
+const Rule = late(() =>
+  record(() => ({
+    path: words,
+    scope: orElse(words, 'other'),
+    tokens: orAbsent(amount),
+    tokens_kept: orAbsent(amount),
+    action: orElse(words, 'kept'),
+  })).transform(({ tokens, tokens_kept, ...rule }) => ({ ...rule, tokens: Math.round(tokens ?? tokens_kept ?? 0) })),
+)
+
+/** What agents are told of a folder and its tools before anybody says a word, and how much room that takes. */
+export const Customizations = record(() => ({
+  rules: record(() => ({
+    tokens,
+    budget_tokens: tokens,
+    /** They were too long, and none goes along. */
+    refused: flagOrFalse,
+    items: orElse(lenient(Rule), []),
+  })),
+  skills: orNull(
+    record(() => ({
+      tokens,
+      budget_tokens: tokens,
+      /** How many had no room, and of how many only the beginning had. */
+      excluded: tokens,
+      shortened: tokens,
+      items: orElse(
+        lenient(
+          record(() => ({
+            name: words,
+            /** 'project', 'plugin', 'built_in' or 'global' */
+            scope: orElse(words, 'global'),
+            plugin: wordsOrNull,
+            description: wordsOrEmpty,
+            tokens,
+            state: orElse(words, 'kept'),
+          })),
+        ),
+        [],
+      ),
+    })),
+  ),
+  agents: orNull(
+    record(() => ({
+      tokens,
+      items: orElse(lenient(record(() => ({ name: words, scope: orElse(words, 'global'), tokens }))), []),
+    })),
+  ),
+  mcp_tools: orNull(
+    record(() => ({
+      tokens,
+      items: orElse(lenient(record(() => ({ server: words, tool_count: tokens, tokens }))), []),
+    })),
+  ),
+  /** What else goes along. */
+  not_measured: orElse(lenient(words), []),
+}))
+export type Customizations = z.infer<typeof Customizations>
+
 export const standingLines = {
+  /** Of any folder; without one, of that in which the conversation works. */
+  'GET /v1/workspace/customizations': {
+    query: { workspace: words.nullish(), thread_id: words.nullish() },
+    answer: Customizations,
+  },
   'GET /v1/threads/{id}/context/standing': {
     answer: record(() => ({
       items: lenient(StandingItem),

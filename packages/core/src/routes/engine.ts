@@ -3,9 +3,6 @@
  * path with its methods. `{id}` stands for one segment. Who builds one takes it from here and gives it a line there.
  */
 export const engineRoutes = {
-  // Runtime and workspace
-  '/v1/workspace/customizations': 'GET',
-
   // Threads
   '/v1/goals': 'GET',
   '/v1/threads/{id}/notices': 'GET',
