@@ -14,8 +14,6 @@ export const VuzezNavButton = componentSlot<{ collapsed: boolean }>()
 /** Takes the sidebar's place while Customize is open. */
 export const CustomizeRail = componentSlot()
 export const PluginSeat = componentSlot<{ slot: 'sidebar.section' }>()
-/** Opens the dialog for a new thing over the place that lists them. */
-export const setPlaceCreating = slot((_creating: boolean) => {})
 /** A hook: the pages came from the web, and that is out of reach. */
 export const useWebOffline = slot(() => false)
 
@@ -46,7 +44,6 @@ export const useCloudEnvironments = slot((): readonly Named[] => none)
 export const useComputers = slot((): { computers: readonly CloudComputer[]; offline: boolean } => noComputers)
 export const usePullRequestRepositories = slot((): readonly WorkerRepository[] => none)
 
-export const readLocalProjects = slot((_person: string | null): readonly (Named & { folder: string })[] => none)
 export const loadPullRequestsOnce = slot(
   (_api: HostApi, _summaries: SummaryIndex, _scratchFolder: string | null, _folder: string | null) => {},
 )

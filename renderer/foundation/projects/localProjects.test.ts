@@ -32,6 +32,18 @@ it('has each folder in one project, which goes with its last folder', () => {
   expect(names('ann')).toEqual(['lib'])
 })
 
+it('brings a project back to its place, without what another one has taken meanwhile', () => {
+  for (const folder of ['/w/c', '/w/b', '/w/a']) projects.addLocalProject(folder, 'ann')
+  projects.addProjectFolder('local:/w/b', '/w/docs', 'ann')
+  projects.renameLocalProject('local:/w/b', 'Bay', 'ann')
+  const [, before] = projects.readLocalProjects('ann')
+  projects.removeLocalProject('local:/w/b', 'ann')
+  projects.addLocalProject('/w/docs/', 'ann')
+  projects.restoreLocalProject(before!, 1, 'ann')
+  expect(names('ann')).toEqual(['docs', 'Bay', 'a', 'c'])
+  expect(projects.readLocalProjects('ann')[1]!.folders).toEqual(['/w/b'])
+})
+
 it('gives what was set up before to whoever signs in first', () => {
   for (const folder of ['/w/app', '/w/lib']) projects.addLocalProject(folder, null)
   projects.renameLocalProject('local:/w/app', 'Mine', null)
@@ -67,11 +79,15 @@ it.each([
   ['/w/app/', 'app'],
   ['/w/app/.ridavuz/worktrees/fix', 'app'],
   ['/w/linked', 'linked'],
-  ['/w/app/src', null],
+  ['/w/app/src', 'app'],
+  ['/w/app/src/inner/a', 'inner'],
+  ['/w/app/src/inner/.ridavuz/worktrees/fix/b', 'inner'],
+  ['/w/apple', null],
+  ['C:\\Code\\Pier\\src', 'pier'],
   ['/scratch', null],
   [' ', null],
 ])('finds for %j the project %s', (folder, name) => {
-  for (const own of ['/scratch', '/w/app']) projects.addLocalProject(own, 'ann')
+  for (const own of ['/scratch', '/w/app', '/w/app/src/inner', 'c:/code/pier/']) projects.addLocalProject(own, 'ann')
   projects.addProjectFolder('p1', '/w/linked', 'ann')
   const found = projects.projectForFolder(folder, { scratchFolder: '/scratch/', personId: 'ann' })
   expect(found?.name ?? null).toBe(name)

@@ -5,14 +5,14 @@
 import { createSignal, type Off } from '#core/signal.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
 import { changePref, isPrefSaved, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
-import { pathKey, samePath } from '#renderer/foundation/page/paths.ts'
-import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { samePath } from '#renderer/foundation/page/paths.ts'
+import { type Found, projectFinder } from './finder.ts'
 import { type LocalProject, parseLocalProjects, parseProjectFolders, projectOf, uniqueFolders } from './records.ts'
 
 type Person = string | null | undefined
 
 const ownerOf = (person: Person) => person?.trim() || 'local'
-const projectsKey = (person: Person): PrefKey => `local-projects:${ownerOf(person)}`
+export const projectsKey = (person: Person): PrefKey => `local-projects:${ownerOf(person)}`
 const foldersKey = (person: Person): PrefKey => `project-local-folders:${ownerOf(person)}`
 
 const changed = createSignal()
@@ -23,14 +23,20 @@ export const subscribeLocalProjects = (heard: () => void): Off => changed.on(hea
 const holds = ({ folders }: Pick<LocalProject, 'folders'>, folder: string) =>
   folders.some((own) => samePath(own, folder))
 
-export function readLocalProjects(person: Person): LocalProject[] {
-  const own = parseLocalProjects(readPref(projectsKey(person)))
-  const signedOut = ownerOf(person) === 'local' ? [] : parseLocalProjects(readPref(projectsKey(null)))
-  if (signedOut.length === 0) return own
-  for (const project of signedOut) {
+/** The person's own, and then what was set up before they signed in. */
+export function joinProjects(ownText: string | null, signedOutText: string | null): LocalProject[] {
+  const own = parseLocalProjects(ownText)
+  for (const project of parseLocalProjects(signedOutText)) {
     const isKnown = own.some((one) => one.id === project.id || project.folders.some((folder) => holds(one, folder)))
     if (!isKnown) own.push(project)
   }
+  return own
+}
+
+export function readLocalProjects(person: Person): LocalProject[] {
+  const signedOut = ownerOf(person) === 'local' ? null : readPref(projectsKey(null))
+  const own = joinProjects(readPref(projectsKey(person)), signedOut)
+  if (signedOut === null) return own
   writePref(projectsKey(person), JSON.stringify(own))
   // Where the browser has no room for them, they stay where they are.
   if (isPrefSaved(projectsKey(person))) writePref(projectsKey(null), null)
@@ -61,6 +67,16 @@ export const renameLocalProject = (id: string, name: string, person: Person): Lo
     const old = projects.find((project) => project.id === id)
     const isNew = old && name.trim() && old.name !== name.trim()
     return isNew ? projects.map((one) => (one === old ? { ...one, name: name.trim() } : one)) : projects
+  })
+
+/** After it was removed, or has lost folders: it stands `at` its old place, with what no other project has taken since. */
+export const restoreLocalProject = (project: LocalProject, at: number, person: Person): LocalProject[] =>
+  changeProjects(person, (projects) => {
+    const now = projects.find(({ id }) => id === project.id)
+    const others = projects.filter((one) => one !== now)
+    const free = project.folders.filter((folder) => !others.some((other) => holds(other, folder)))
+    const folders = uniqueFolders([...free, ...(now?.folders ?? [])])
+    return folders.length > 0 ? others.toSpliced(at, 0, projectOf(folders, now ?? project)) : projects
   })
 
 // Folders of a project ---------------------------------------------------------------------------------------------------
@@ -111,28 +127,16 @@ export function setProjectLocalFolder(id: string, folder: string | null, person:
 
 // The project of a folder ------------------------------------------------------------------------------------------------
 
-type Found = Pick<LocalProject, 'id' | 'name' | 'folders'>
-
 interface Where {
-  /** Stands for no folder, and so belongs to nothing. */
   scratchFolder?: string | null
   /** In place of what is kept. */
   projects?: readonly Found[]
   personId?: string | null
 }
 
-/** A worktree belongs where its repository does. */
+/** For a single folder; whoever has many keeps a `projectFinder`. */
 export function projectForFolder(folder: string | null | undefined, where: Where = {}): Found | null {
-  const root = worktreeRepoRoot(folder?.trim())
-  if (!root || !folder) return null
-  const isScratch = (path: string) => !!where.scratchFolder && pathKey(path) === pathKey(where.scratchFolder)
-  if (isScratch(folder) || isScratch(root)) return null
-  const linked = () =>
-    Object.entries(readProjectFolders(where.personId)).map(([id, folders]) => projectOf(folders, { id }))
-  const found =
-    where.projects?.find((project) => holds(project, root)) ??
-    (where.projects
-      ? null
-      : [...readLocalProjects(where.personId), ...linked()].find((project) => holds(project, root)))
-  return found ? { id: found.id, name: found.name, folders: [...found.folders] } : null
+  const { scratchFolder, personId } = where
+  const linked = () => Object.entries(readProjectFolders(personId)).map(([id, folders]) => projectOf(folders, { id }))
+  return projectFinder(where.projects ?? [...readLocalProjects(personId), ...linked()], scratchFolder)(folder)
 }

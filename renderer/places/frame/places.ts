@@ -9,6 +9,10 @@ export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
     async () => (await import('#renderer/places/command/CommandPlace.tsx')).CommandPlace,
     PlaceSkeleton,
   ),
+  projects: lazyPart(
+    async () => (await import('#renderer/places/projects/ProjectsPage.tsx')).ProjectsPage,
+    PlaceSkeleton,
+  ),
   pulls: lazyPart(async () => (await import('#renderer/places/pulls/PullsPage.tsx')).PullsPage, PlaceSkeleton),
   work: lazyPart(async () => (await import('#renderer/places/work/WorkPlace.tsx')).WorkPlace, PlaceSkeleton),
 }

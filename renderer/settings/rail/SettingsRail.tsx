@@ -1,13 +1,16 @@
 /** The way through the settings: a search, and their pages. */
-import type { ReactNode, RefObject } from 'react'
+import { type ReactNode, type RefObject, useState } from 'react'
 import { formatKeyBinding, keyBindingKeyNames } from '#core/keys/chords.ts'
+import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input, InputClear, InputGroup } from '#renderer/kit/field/Input.tsx'
-import { CloseIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
+import { ChevronDownIcon, ChevronUpIcon, CloseIcon, FolderIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
 import { CountTicker, formatCount } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import type { SettingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+import type { SettingsGoal } from '#renderer/settings/window/context.ts'
+import type { SettingsProject } from '#renderer/settings/window/projects.ts'
 import { FeedbackTrigger } from '#renderer/shell/feedback/FeedbackTrigger.tsx'
 import { sessionRowStyles as rows } from '#renderer/sidebar/styles.ts'
 import { FIND } from './findKey.ts'
@@ -21,44 +24,102 @@ interface SettingsRailProps {
   current: SettingsPage['id'] | null
   /** How many rows of each page the search has found; null without a search. */
   counts: ReadonlyMap<string, number> | null
-  onGo(page: SettingsPage['id']): void
+  projects: readonly SettingsProject[]
+  /** The key of the one whose settings show. */
+  project: string | null
+  onGo(goal: SettingsGoal): void
 }
 
-export function SettingsRail({ pages, current, counts, onGo, ...search }: SettingsRailProps): ReactNode {
+/** So many are listed before the others are asked for. */
+const fewProjects = 3
+
+export function SettingsRail({ pages, current, counts, projects, project, onGo, ...search }: SettingsRailProps) {
+  const [showsAll, setShowsAll] = useState(false)
+  const ofPage = ({ id, icon: Icon }: SettingsPage) => (
+    <RailRow
+      key={id}
+      icon={<Icon />}
+      name={translate(`settings.page.${id}`)}
+      isCurrent={id === current}
+      count={counts && (counts.get(id) ?? 0)}
+      data-settings-nav={id}
+      onClick={() => onGo(id)}
+    />
+  )
+  const unassigned = pages.find(({ id }) => id === 'unassigned')
+  const listed = showsAll ? projects : projects.slice(0, fewProjects)
   return (
     <nav aria-label={translate('settings.title')} className={styles.rail}>
       <Find {...search} />
-      <div className={`${styles.pages} scroll`} data-settings-rail-group="settings">
-        <h2>{translate('settings.title')}</h2>
-        {pages.map(({ id, icon: Icon }) => {
-          const name = translate(`settings.page.${id}`)
-          const count = counts?.get(id) ?? 0
-          return (
-            <button
-              key={id}
-              type="button"
-              title={name}
-              className={rows.row}
-              aria-current={id === current ? 'page' : undefined}
-              data-settings-nav={id}
-              data-dim={counts && count === 0 ? 'true' : undefined}
-              data-ring="inside"
-              onClick={() => onGo(id)}
-            >
-              <Icon />
-              <span className="cut">{name}</span>
-              {count > 0 && (
-                <span className={rows.end}>
-                  <CountTicker value={count} />
-                  <span className="unseen">{formatCount(count)}</span>
-                </span>
-              )}
-            </button>
-          )
-        })}
+      <div className={`${styles.pages} scroll`}>
+        <section data-settings-rail-group="settings">
+          <h2>{translate('settings.title')}</h2>
+          {pages.filter((page) => page !== unassigned && page.id !== 'project').map(ofPage)}
+        </section>
+        {projects.length > 0 && (
+          <section data-settings-rail-group="projects">
+            <h2>{translate('projects.title')}</h2>
+            {listed.map(({ key, name }) => (
+              <RailRow
+                key={key}
+                icon={<FolderIcon />}
+                name={plainPath(name)}
+                isCurrent={current === 'project' && key === project}
+                data-settings-project={key}
+                onClick={() => onGo({ page: 'project', project: key })}
+              />
+            ))}
+            {projects.length > fewProjects && (
+              <RailRow
+                icon={showsAll ? <ChevronUpIcon /> : <ChevronDownIcon />}
+                name={translate(showsAll ? 'settings.show_fewer' : 'settings.show_all')}
+                data-settings-projects-more=""
+                onClick={() => setShowsAll(!showsAll)}
+              />
+            )}
+          </section>
+        )}
+        {unassigned && (
+          <section data-settings-rail-group="unassigned">
+            <h2>{translate('settings.section.not_in_project')}</h2>
+            {ofPage(unassigned)}
+          </section>
+        )}
       </div>
       <FeedbackTrigger className={`${rows.row} ${styles.feedback}`} />
     </nav>
+  )
+}
+
+interface RailRowProps {
+  icon: ReactNode
+  name: string
+  isCurrent?: boolean
+  /** What a search has found there; null without one. */
+  count?: number | null
+  onClick(): void
+}
+
+function RailRow({ icon, name, isCurrent = false, count = null, ...button }: RailRowProps) {
+  return (
+    <button
+      {...button}
+      type="button"
+      title={name}
+      className={rows.row}
+      aria-current={isCurrent ? 'page' : undefined}
+      data-dim={count === 0 ? 'true' : undefined}
+      data-ring="inside"
+    >
+      {icon}
+      <span className="cut">{name}</span>
+      {count !== null && count > 0 && (
+        <span className={rows.end}>
+          <CountTicker value={count} />
+          <span className="unseen">{formatCount(count)}</span>
+        </span>
+      )}
+    </button>
   )
 }
 

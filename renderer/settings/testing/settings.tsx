@@ -69,7 +69,7 @@ export function showRows(rows: ReactNode, schema: Schema) {
 function Rows({ children }: { children: ReactNode }) {
   const { state: host, api } = useHost()
   const engine = useEngineData(api, host.engine, host.workspace)
-  const page = { visible: () => true, matches: null, targetRow: null, go() {} }
+  const page = { visible: () => true, matches: null, targetRow: null, activeProjectKey: null, go() {} }
   return <SettingsContext value={{ ...engine, ...page, api, host }}>{children}</SettingsContext>
 }
 

@@ -15,11 +15,18 @@ import { useFindKey } from '#renderer/settings/rail/findKey.ts'
 import { SettingsRail } from '#renderer/settings/rail/SettingsRail.tsx'
 import { SettingsPageHeader } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { pageOfSetting } from '#renderer/shell/pieces/settings/rows.tsx'
-import { countMatchesPerPage, matchSettingsRows } from '#renderer/shell/pieces/settings/search.ts'
+import {
+  countMatchesPerPage,
+  matchSettingsEntries,
+  matchSettingsRows,
+  settingsSearchEntries,
+} from '#renderer/shell/pieces/settings/search.ts'
 import { useArrival } from './arrival.ts'
 import { SettingsContext, type SettingsGoal, type SettingsWindow } from './context.ts'
 import { useEngineData } from './engineData.ts'
+import { OtherMatches } from './OtherMatches.tsx'
 import { useSettingsPlace } from './place.ts'
+import { useProjectsInSearch, useSettingsProjects } from './projects.ts'
 import { useSearchVoice } from './searchVoice.ts'
 import styles from './window.module.css'
 
@@ -49,9 +56,19 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
   const matches = useMemo(
-    () => matchSettingsRows(query, SettingsCatalog, (row, page) => isRowVisible(row, page, facts), translate),
-    [query, facts, locale],
+    () =>
+      matchSettingsRows(
+        query,
+        SettingsCatalog,
+        // Whoever looks at a project seeks there; elsewhere no project is meant.
+        (row, page) => (page.id === 'project') === (place.project !== null) && isRowVisible(row, page, facts),
+        translate,
+      ),
+    [query, facts, place.project, locale],
   )
+  const projects = useSettingsProjects()
+  useProjectsInSearch(projects)
+  const others = matches && !place.project ? matchSettingsEntries(query, settingsSearchEntries(), translate) : []
   const pages = SettingsCatalog.filter((page) => isPageVisible(page, facts))
   const current = pages.find(({ id }) => id === place.page) ?? pages[0]
   const counts = countMatchesPerPage(matches, pages)
@@ -59,7 +76,7 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
 
   useArrival(main, place, matches !== null)
   useFindKey(searchRef)
-  useSearchVoice(main, query, matches?.size)
+  useSearchVoice(main, query, matches ? matches.size + others.length : undefined)
   const isWriting = query.trim() !== ''
   useEffect(() => {
     // What can't be fetched now says so where it is shown.
@@ -78,7 +95,8 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
     const found = findSettingsRow(id)
     return found !== undefined && isRowVisible(found.row, found.page, facts) && (matches?.has(id) ?? true)
   }
-  const settings: SettingsWindow = { ...engine, api, host, reload, visible, matches, targetRow: place.row, go }
+  const where = { targetRow: place.row, activeProjectKey: place.project }
+  const settings: SettingsWindow = { ...engine, api, host, reload, visible, matches, go, ...where }
 
   function reset() {
     endSearch()
@@ -90,7 +108,8 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
     <SettingsContext value={settings}>
       <div className={styles.window} data-settings-window="">
         <SettingsRail
-          {...{ query, onQueryChange, searchRef, pages }}
+          {...{ query, onQueryChange, searchRef, pages, projects }}
+          project={place.project}
           current={matches ? null : (current?.id ?? null)}
           counts={matches && counts}
           onGo={go}
@@ -106,10 +125,13 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
               key={page.id}
               page={page}
               titleId={isNamedByPage ? titleId : `page-${page.id}`}
-              onTitleClick={matches ? () => go(page.id) : undefined}
+              onTitleClick={
+                matches ? () => go({ page: page.id, ...(place.project && { project: place.project }) }) : undefined
+              }
             />
           ))}
-          {matches?.size === 0 && (
+          <OtherMatches entries={others} onGo={go} />
+          {matches?.size === 0 && others.length === 0 && (
             <div className={styles.empty}>
               <p>{translate('settings.no_results')}</p>
               <Button variant="ghost" data-settings-search-reset="" onClick={reset}>

@@ -7,7 +7,7 @@ import type { Providers } from '#renderer/foundation/engine/providers.ts'
 import type { SettingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
 
 /** A page, or a row of one. */
-export type SettingsGoal = SettingsPage['id'] | { page: SettingsPage['id']; row: string }
+export type SettingsGoal = SettingsPage['id'] | { page: SettingsPage['id']; row?: string; project?: string }
 
 export interface SettingsWindow {
   api: HostApi
@@ -28,6 +28,8 @@ export interface SettingsWindow {
   matches: ReadonlySet<string> | null
   /** The row that the address names. */
   targetRow: string | null
+  /** The key of the project that the address names. */
+  activeProjectKey: string | null
   /** To another page of the settings. Out of them leads `navigateTo`. */
   go(goal: SettingsGoal): void
 }

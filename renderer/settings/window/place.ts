@@ -9,14 +9,16 @@ export interface SettingsPlace {
   /** Null: the settings as such. */
   page: SettingsPage['id'] | null
   row: string | null
+  /** The key of the project whose settings these are. */
+  project: string | null
 }
 
 /** A page that isn't there leads to the settings as such. */
 export function readSettingsRoute(): SettingsPlace {
   const route = currentRoute()
-  if (route.kind !== 'settings') return { page: null, row: null }
+  if (route.kind !== 'settings') return { page: null, row: null, project: null }
   const page = SettingsCatalog.find(({ id }) => id === route.page)?.id ?? null
-  return { page, row: route.row ?? null }
+  return { page, row: route.row ?? null, project: route.project ?? null }
 }
 
 /** Another object after each move. */

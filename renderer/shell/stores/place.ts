@@ -12,7 +12,13 @@ import { hookOf } from './hook.ts'
 import { closeRoutines } from './routines.ts'
 import { closeVuzezFullView, closeVuzezSheet } from './vuzezView.ts'
 
-export const PlaceOverlayStore = createStore<{ place: PlaceRoute | null }>(() => ({ place: null }))
+interface PlaceOverlay {
+  place: PlaceRoute | null
+  /** The dialog for a new project lies over it. */
+  creating: boolean
+}
+
+export const PlaceOverlayStore = createStore<PlaceOverlay>(() => ({ place: null, creating: false }))
 
 export const usePlaceOverlay = hookOf(PlaceOverlayStore)
 
@@ -42,8 +48,10 @@ export function openPlace(place: PlaceRoute): void {
   PlaceOverlayStore.setState({ place })
 }
 
+export const setPlaceCreating = (creating: boolean): void => PlaceOverlayStore.setState({ creating })
+
 export function closePlace(): void {
   if (!current()) return
-  PlaceOverlayStore.setState({ place: null })
+  PlaceOverlayStore.setState({ place: null, creating: false })
   leaveDisallowedPlace('place', () => current() !== null)
 }

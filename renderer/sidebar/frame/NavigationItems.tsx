@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { MoreIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
-import { setPlaceCreating } from '#renderer/sidebar/slots.ts'
+import { setPlaceCreating } from '#renderer/shell/stores/place.ts'
 import { sessionRowStyles as styles } from '#renderer/sidebar/styles.ts'
 import { type SidebarItem, useAvailableItems } from './items.ts'
 import { SidebarNavButton } from './SidebarNavButton.tsx'
@@ -50,7 +51,7 @@ function Item({ item: { id, label, icon: Icon, current, open } }: { item: Sideba
   return (
     <div className={styles.item}>
       <SidebarNavButton nav={id} icon={<Icon />} label={label} current={current} onClick={open} />
-      {id === 'projects' && (
+      {id === 'projects' && HOST_CAN.folders && (
         <IconButton
           className={styles.aside}
           label={translate('projects.new')}

@@ -9,7 +9,7 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { useShortcutLabel } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { useSessionActions } from '#renderer/sidebar/actions/useSessionActions.ts'
-import { readLocalProjects, useCloudEnvironments } from '#renderer/sidebar/slots.ts'
+import { useCloudEnvironments } from '#renderer/sidebar/slots.ts'
 import { environmentLabel } from './sections.ts'
 import type { ListView } from './useListView.ts'
 
@@ -40,7 +40,7 @@ export function OrganizeMenu({ list, marking }: { list: ListView; marking: Reado
       <OneOf
         label="sessions.group_by"
         labels={groupingLabels}
-        choices={SESSION_GROUPINGS.filter((one) => one !== 'project' || isFilled(readLocalProjects))}
+        choices={SESSION_GROUPINGS}
         chosen={grouping}
         choose={setGrouping}
       />

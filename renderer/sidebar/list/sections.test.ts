@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { projectFinder } from '#renderer/foundation/projects/finder.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { rowStateOf } from '#renderer/foundation/state/summaries/rowState.ts'
 import { summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
@@ -35,7 +36,7 @@ function sessionsOf(given: Record<string, Given>) {
 const usual: Arrangement = {
   ...{ grouping: 'status', sort: 'updated', customOrder: [], pinned: new Set(), autoPin: true, activeId: null },
   ...{ windowFolder: '/own', scratchFolder: '/scratch' },
-  projects: [{ id: 'p', name: 'Pier', folder: '/pier' }],
+  projectOf: projectFinder([{ id: 'p', name: 'Pier', folders: ['/dock', '/pier'] }], '/scratch'),
   environments: [{ id: 'lab', name: 'Lab' }],
 }
 

@@ -1,5 +1,5 @@
 /** From the rows that pass the filters to the sections on the screen, and how much of each shows. */
-import { projectOfWorkspace, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import {
   groupRowsByStatus,
   isBusyState,
@@ -34,7 +34,7 @@ export interface Arrangement {
   activeId: string | null
   windowFolder: string | null
   scratchFolder: string | null
-  projects: readonly (Named & { folder: string })[]
+  projectOf(folder: string | null): Named | null
   environments: readonly Named[]
 }
 
@@ -70,7 +70,7 @@ function group(rows: Session[], how: Arrangement): Section[] {
       return folders.length > 0 ? folders : all
     }
     case 'project':
-      return groupRowsByProject(rows, ({ folder }) => projectOfWorkspace(folder, how.projects))
+      return groupRowsByProject(rows, ({ folder }) => how.projectOf(folder))
     case 'environment': {
       const labelOf = (key: string) => environmentLabel(key, how.environments)
       return groupRowsByEnvironment(rows, ({ environment }) => environment, labelOf)

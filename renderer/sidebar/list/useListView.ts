@@ -1,6 +1,8 @@
 /** What the list shows at this moment: the person's choices and filters, laid over all conversations. */
 import { useMemo, useState } from 'react'
 import { useStore } from 'zustand'
+import { projectFinder } from '#renderer/foundation/projects/finder.ts'
+import { useLocalProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { foldRows } from '#renderer/foundation/state/list/groups.ts'
 import { sortSessionRows } from '#renderer/foundation/state/list/order.ts'
@@ -8,7 +10,7 @@ import { filterSessionRows, passesSessionsFilter } from '#renderer/foundation/st
 import { usePinnedSessions } from '#renderer/foundation/state/shared/pinned.ts'
 import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.ts'
 import { usePendingDeletes } from '#renderer/shell/actions/pendingDeletes.ts'
-import { readLocalProjects, useCloudEnvironments } from '#renderer/sidebar/slots.ts'
+import { useCloudEnvironments } from '#renderer/sidebar/slots.ts'
 import { useHiddenSessions } from './hidden.ts'
 import { type ShutSections, useListPreferences, useShutSections } from './preferences.ts'
 import { arrangeSections, capOf, isSectionShut, type Section } from './sections.ts'
@@ -58,8 +60,8 @@ export function useListView(sessions: ReadonlyMap<string, Session>, filter: Sess
   const hiddenIds = useHiddenSessions(person, conversations)
   const deleted = usePendingDeletes()
   const environments = useCloudEnvironments()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: opening a folder may have made a project of it
-  const projects = useMemo(() => readLocalProjects(person), [person, windowFolder])
+  const projects = useLocalProjects()
+  const projectOf = useMemo(() => projectFinder(projects, scratchFolder), [projects, scratchFolder])
   const hasOlder = useStore(threadSummaries(api).store, ({ hasMore }) => hasMore) && !filter.isFiltering
   const now = useListClock()
   const held = useHeld(sessions, inUse)
@@ -86,7 +88,7 @@ export function useListView(sessions: ReadonlyMap<string, Session>, filter: Sess
   const visible = listed.filter((session) => !hiddenIds.has(session.id) && fits.has(session.id) && passes(session))
   const archived = all.filter((session) => session.archived && fits.has(session.id))
 
-  const place = { activeId, windowFolder, scratchFolder, projects, environments }
+  const place = { activeId, windowFolder, scratchFolder, projectOf, environments }
   const how = { grouping, sort, customOrder, pinned, autoPin: view.autoPin, ...place }
   const { sections, depths } = arrangeSections(visible, how)
 

@@ -3,7 +3,7 @@ import { externalAgentModelName } from '#renderer/foundation/engine/agentOptions
 import { useAppearance } from '#renderer/foundation/kept/appearance.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useCloudFailureNotices } from '#renderer/foundation/state/conversations/cloudFailure.ts'
-import { folderLabel, plainPath } from '#renderer/foundation/state/list/folders.ts'
+import { folderLabel, shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { duplicateKeys } from '#renderer/foundation/state/list/groups.ts'
 import { prettyModelName } from '#renderer/foundation/state/list/modelNames.ts'
 import { pullRequestForBranch, type WorkerRepository } from '#renderer/foundation/state/workers/pullRequests.ts'
@@ -52,7 +52,7 @@ export function rowPlaceLabel(
   // The heading of a folder's section has said it.
   if (!folder || folder === scratchFolder || isFolderSection(sectionKey)) return null
   const label = folderLabel(folder, scratchFolder)
-  return ambiguous.has(label) ? plainPath(folder).replace(/^\/(?:Users|home)\/[^/]+/, '~') : label
+  return ambiguous.has(label) ? shortPath(folder) : label
 }
 
 function pullNumber({ summary, branch }: Session, repositories: readonly WorkerRepository[]): number | null {

@@ -47,19 +47,6 @@ export function folderLabel(workspace: string | null | undefined, scratch: strin
   return workspace === scratch ? translate('workspace.no_folder') : plainPath(pathBaseName(workspace))
 }
 
-const comparable = (path: string) => withoutEnd(path.replaceAll('\\', '/')).toLowerCase()
-
-/** The project whose folder the path lies in; the innermost counts. */
-export function projectOfWorkspace<Project extends { folder: string }>(
-  path: string | null | undefined,
-  projects: readonly Project[],
-): Project | null {
-  if (!path) return null
-  const inner = `${comparable(path)}/`
-  const around = projects.filter(({ folder }) => folder && inner.startsWith(`${comparable(folder)}/`))
-  return around.toSorted((a, b) => comparable(b.folder).length - comparable(a.folder).length)[0] ?? null
-}
-
 export interface FolderEntry {
   path: string
   name: string
@@ -68,6 +55,9 @@ export interface FolderEntry {
 }
 
 const homeFolder = /^(?:\/(?:Users|home)\/[^/]+|[A-Za-z]:\\Users\\[^\\]+)(?=[\\/]|$)/
+
+/** Whole, but for the way to the person's own folder. */
+export const shortPath = (path: string): string => plainPath(path).replace(homeFolder, '~')
 
 /** A root keeps its end: without it, it would be nothing, or the drive's current folder. */
 const trimmedPath = (path: string) => {

@@ -3,7 +3,7 @@ import { conversationTitle } from '#renderer/foundation/state/conversations/titl
 import { initialThreadState } from '#renderer/foundation/thread/state.ts'
 import type { PersonEntry } from '#renderer/foundation/thread/types.ts'
 import { EntryList } from '#renderer/foundation/thread/entryList.ts'
-import { folderLabel, isTemporaryFolder, projectOfWorkspace, recentFolderEntries, worktreeRepoRoot } from './folders.ts'
+import { folderLabel, isTemporaryFolder, recentFolderEntries, worktreeRepoRoot } from './folders.ts'
 import { foldRows, groupRowsByStatus, normalizeSessionGrouping, STATUS_GROUPS, statusGroupKey } from './groups.ts'
 import { prettyModelName, workerModelLabel } from './modelNames.ts'
 import { moveInCustomOrder, parseCustomOrder, sortSessionRows } from './order.ts'
@@ -121,9 +121,6 @@ test('folders are named as people know them', () => {
   expect(entries.map(({ name, parent }) => `${parent} ${name}`)).toEqual([
     ...['~/code app', 'null /', '/home bo', '~ x', 'null plain'],
   ])
-  const projects = [{ folder: '/A' }, { folder: '/a/b/' }, { folder: '/a/bc' }]
-  expect(projectOfWorkspace('\\a\\B\\c', projects)).toBe(projects[1])
-  expect(projectOfWorkspace('/ab', projects)).toBeNull()
 })
 
 test.each([

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
+import { shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -9,8 +10,6 @@ import { OverviewSection } from './OverviewSection.tsx'
 import styles from './sections.module.css'
 
 const folderName = (path: string) => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path
-
-const shortPath = (path: string) => path.replace(/^\/(?:Users|home)\/[^/]+(?=\/|$)/, '~')
 
 /** The folder that the conversation works in, or that of the window. */
 export function EnvironmentSection({ threadId = null }: { threadId?: string | null }): ReactNode {

@@ -1,0 +1,133 @@
+/** What belongs to one project: its folders, and what agents are told there. */
+import { type ReactNode, useState } from 'react'
+import {
+  addProjectFolder,
+  readLocalProjects,
+  removeProjectFolder,
+  restoreLocalProject,
+} from '#renderer/foundation/projects/localProjects.ts'
+import { pathBaseName, plainPath, shortPath } from '#renderer/foundation/state/list/folders.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
+import { CloseIcon, FolderIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { useSettingsWindow } from '#renderer/settings/window/context.ts'
+import { type SettingsProject, useSettingsProjects } from '#renderer/settings/window/projects.ts'
+import { MeasuredList } from '#renderer/shell/pieces/MeasuredList.tsx'
+import { CardActionRow, SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
+import { offerUndo } from '#renderer/sidebar/actions/undo.ts'
+import { CustomizationsCard } from './CustomizationsCard.tsx'
+import styles from './project.module.css'
+import { ProjectName } from './ProjectName.tsx'
+import { ProjectSkills } from './ProjectSkills.tsx'
+import { useInventory } from './useInventory.ts'
+
+export function ProjectPage(): ReactNode {
+  useLocale()
+  const { activeProjectKey } = useSettingsWindow()
+  const projects = useSettingsProjects()
+  const project = projects.find(({ key }) => key === activeProjectKey)
+  if (!project) {
+    return <p role="status">{translate(activeProjectKey === null ? 'projects.empty' : 'projects.unavailable')}</p>
+  }
+  return <OneProject key={project.key} project={project} />
+}
+
+function OneProject({ project }: { project: SettingsProject }) {
+  const { visible, matches } = useSettingsWindow()
+  const inventory = useInventory(project)
+  return (
+    <div className={styles.page}>
+      {/* Among what a search has found, each page is named by the window. */}
+      {matches === null && <ProjectName project={project} />}
+      {visible('project_folders') && <Folders project={project} />}
+      {visible('project_customizations') && <CustomizationsCard {...inventory} />}
+      {visible('project_skills') && <ProjectSkills project={project} inventory={inventory.inventory} />}
+    </div>
+  )
+}
+
+function Folders({ project }: { project: SettingsProject }) {
+  const { api, host, go } = useSettingsWindow()
+  const toasts = useToastManager()
+  const [last, setLast] = useState<string | null>(null)
+  const person = host.account.person?.id ?? null
+  const { id, name, folders } = project
+  const next = useSettingsProjects().find((other) => other.id !== id)
+
+  function remove(folder: string) {
+    const all = readLocalProjects(person)
+    const at = all.findIndex((one) => one.id === id)
+    const before = all[at]
+    const rest = removeProjectFolder(id, folder, person)
+    const title = translate('projects.local.removed', { name: rest.length > 0 ? pathBaseName(folder) : name })
+    if (before) offerUndo(toasts, title, () => void restoreLocalProject(before, at, person), person ?? undefined)
+  }
+
+  async function add() {
+    const folder = await api.pickFolder().catch(() => null)
+    // It may be gone by now.
+    if (folder && readLocalProjects(person).some((one) => one.id === id)) addProjectFolder(id, folder, person)
+  }
+
+  return (
+    <SettingsSection title={translate('settings.section.project_folders')}>
+      <div data-setting="project_folders">
+        <MeasuredList
+          className={styles.folders}
+          count={folders.length}
+          label={translate('settings.section.project_folders')}
+        >
+          {folders.map((folder) => (
+            <li key={folder} className={styles.folder}>
+              <FolderIcon />
+              <bdi className="cut">{plainPath(pathBaseName(folder))}/</bdi>
+              <span className={`cut ${styles.path}`} title={plainPath(folder)}>
+                <bdi dir="ltr">{shortPath(folder)}</bdi>
+              </span>
+              <IconButton
+                label={translate('settings.project.remove_folder', { name: plainPath(pathBaseName(folder)) })}
+                icon={<CloseIcon size={14} />}
+                data-size="compact"
+                onClick={() => (folders.length > 1 ? remove(folder) : setLast(folder))}
+              />
+            </li>
+          ))}
+        </MeasuredList>
+        <CardActionRow
+          icon={<PlusIcon />}
+          label={translate('settings.project.add_folder')}
+          dataTest="add-folder"
+          onClick={() => void add()}
+        />
+      </div>
+      {last !== null && (
+        <ModalDialog
+          open
+          onOpenChange={(open) => open || setLast(null)}
+          title={translate('settings.project.remove_last_title')}
+          description={translate('settings.project.remove_last_body')}
+          closeLabel={translate('action.close')}
+          actions={
+            <>
+              <Button autoFocus onClick={() => setLast(null)}>
+                {translate('action.cancel')}
+              </Button>
+              <Button
+                variant="primary"
+                onClick={() => {
+                  remove(last)
+                  go(next ? { page: 'project', project: next.key } : 'general')
+                }}
+              >
+                {translate('projects.local.remove')}
+              </Button>
+            </>
+          }
+        />
+      )}
+    </SettingsSection>
+  )
+}

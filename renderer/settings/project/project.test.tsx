@@ -1,0 +1,95 @@
+import { beforeEach, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { read } from '#core/records/open.ts'
+import { standingLines } from '#core/engine/skills.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
+import { localProjectKey } from '#renderer/foundation/projects/key.ts'
+import { readLocalProjects } from '#renderer/foundation/projects/localProjects.ts'
+import { parseLocalProjects } from '#renderer/foundation/projects/records.ts'
+import { summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
+import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
+import { listUnassignedSessions } from '#renderer/settings/unassigned/listUnassigned.ts'
+import { budgetPercentText, isOverBudget, standingInventory } from './inventory.ts'
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const projects = () => readLocalProjects(null).map(({ name, folders }) => `${name}: ${folders.join(' ')}`)
+
+function open() {
+  const kept = [
+    { id: 'h', name: 'Harbor', folders: ['/w/pier', '/w/quay'] },
+    { id: 'f', name: 'Field', folders: ['/w/field'] },
+  ]
+  writePref('local-projects:local', JSON.stringify(kept))
+  return openSettingsWindow({ at: `/projects/${localProjectKey('h')}` })
+}
+
+beforeEach(() => page.viewport(1300, 800))
+
+it('keeps a half-written name while one is elsewhere', async () => {
+  open()
+  await button('Rename project').click()
+  await userEvent.fill(page.getByRole('textbox', { name: 'Rename project' }), 'Harbour')
+  await button('Field').click()
+  await expect.element(page.getByRole('heading', { name: 'Field' })).toBeVisible()
+  await button('Harbor').click()
+  await expect.element(page.getByRole('textbox', { name: 'Rename project' })).toHaveValue('Harbour')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(projects).toEqual(['Harbour: /w/pier /w/quay', 'Field: /w/field'])
+})
+
+it('asks before a project goes with its last folder, and can bring it back', async () => {
+  open()
+  await button('Remove quay from the project').click()
+  await expect.poll(projects).toEqual(['Harbor: /w/pier', 'Field: /w/field'])
+  await button('Remove pier from the project').click()
+  await button('Remove from list').click()
+  await expect.poll(projects).toEqual(['Field: /w/field'])
+  await expect.element(page.getByRole('heading', { name: 'Field' })).toBeVisible()
+  await page.getByRole('button', { name: /^Undo .*Z/ }).click()
+  await expect.poll(projects).toEqual(['Harbor: /w/pier', 'Field: /w/field'])
+})
+
+it('is found by a folder', async () => {
+  const { search } = open()
+  await button('General').click()
+  await userEvent.fill(search, 'quay')
+  await page.getByRole('article', { name: 'Projects' }).getByRole('button', { name: 'Harbor' }).click()
+  await expect.element(page.getByRole('heading', { name: 'Harbor' })).toBeVisible()
+})
+
+it('reads what an Engine has measured as far as it makes sense', () => {
+  const measure = (body: object) => read(standingLines['GET /v1/workspace/customizations'].answer, body)!
+  const rules = { budget_tokens: 20, items: [{ path: 'a', tokens_kept: 12.5 }, { tokens: 1 }] }
+  const measured = { ...measure({ rules, skills: 'many', not_measured: 'x' }), source: 'workspace' } as const
+  expect(measured.rules.items).toEqual([{ path: 'a', scope: 'other', action: 'kept', tokens: 13 }])
+  expect([measured.skills, measured.not_measured, isOverBudget(measured)]).toEqual([null, [], false])
+  expect(isOverBudget({ ...measured, rules: { ...measured.rules, tokens: 21 } })).toBe(true)
+  expect([budgetPercentText(30, 20), budgetPercentText(3, 0)]).toEqual(['150.0%', '0.0%'])
+})
+
+it('takes skills and connectors of an older Engine for no rules', () => {
+  const item = (path: string, origin: string) => ({ path, origin, scope: 'x', action: 'kept', tokens_kept: 5 })
+  const items = [item('AGENTS.md', 'rules'), item('tables', 'skills'), item('maps', 'connectors')]
+  const { rules, skills, mcp_tools: tools, not_measured: rest } = standingInventory(items, 0, [])
+  expect([rules.tokens, rules.budget_tokens, skills?.tokens, tools?.items[0]?.server]).toEqual([5, 16_384, 5, 'maps'])
+  expect(rest).toEqual(['agents', 'memory'])
+})
+
+it('lists as other sessions only what no project holds', () => {
+  const listing = (id: string, workspace: string | null, more = {}) =>
+    [id, summaryOf({ id, title: id, workspace, updated_at: `2026-01-0${id.length}T00:00:00Z`, ...more })] as const
+  const summaries = new Map([
+    ...[listing('a', '/w/pier/deep'), listing('bb', '/w/x'), listing('ccc', '/scratch'), listing('home', '/w/x')],
+    ...[
+      listing('d', '/w/pier/.ridavuz/worktrees/fix'),
+      listing('eeee', null),
+      listing('f', '/w/x', { archived: true }),
+    ],
+  ])
+  const kept = parseLocalProjects('[{"folder":"/w/pier"},{"folder":"/scratch"}]')
+  const shared = { id: 'g', title: 'g', group: true, ended: null }
+  const found = listUnassignedSessions({
+    ...{ conversations: [shared], summaries, projects: kept, homeId: 'home', scratchFolder: '/scratch' },
+  })
+  expect(found.map(({ id, folder }) => `${id} ${folder}`)).toEqual(['eeee ', 'ccc ', 'bb x'])
+})
