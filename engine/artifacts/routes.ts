@@ -7,6 +7,9 @@ import { noTurn } from '#engine/threads/routes/needs.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
 import { mostBytes } from '#engine/workspace/files.ts'
 import { loadPicture } from './artifacts.ts'
+import { listMade } from './made.ts'
+
+const mostListed = 200
 
 const count = (text: string | null, otherwise: number) => (text && /^\d{1,15}$/.test(text) ? Number(text) : otherwise)
 
@@ -14,6 +17,11 @@ const noArtifact = () => problem(404, 'artifact_not_found', 'This picture is no 
 
 export const artifactRoutes = (store: Store): Route[] =>
   answers(artifactLines, {
+    async 'GET /v1/artifacts'({ query, signal }) {
+      const limit = Math.min(count(query.get('limit'), mostListed), mostListed)
+      return ok({ artifacts: await listMade(store, { search: query.get('search') ?? '', limit, signal }) })
+    },
+
     'GET /v1/threads/{id}/turns/{turn}/artifacts': ({ params: { id, turn } }) =>
       store.read((sql) => {
         const known = loadTurn(sql, id, turn)

@@ -46,3 +46,10 @@ export function focusComposerAfterAction(): void {
 
 /** In the composer that is just being shown. */
 export const planInComposer = (): void => void onceShown(() => active?.planAutomation?.())
+
+/** There as well: the beginning of what the person goes on writing. */
+export const beginInComposer = (text: string): void =>
+  void onceShown(() => {
+    active?.insert(text)
+    active?.focus()
+  })

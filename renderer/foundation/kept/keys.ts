@@ -86,6 +86,11 @@ export const choices = {
   'fleet-models.*': { live: true },
   'routines.hidden': { live: true },
 
+  // What conversations have made
+  'artifacts-view': {},
+  'artifacts-opened': { most: 500 },
+  'artifacts-local-index:*': { most: 200 },
+
   // Work that several agents do
   'fleet.team.*': {},
 

@@ -59,7 +59,7 @@ function useScopedWrites(api: EngineHost, readThread: string | null): boolean | 
 
 /** "missing": nothing stands there. "failed": nobody can say now. */
 export async function readEditorFile(
-  { api, workspace, readThread }: EditorPlace,
+  { api, workspace, readThread }: Pick<EditorPlace, 'api' | 'workspace' | 'readThread'>,
   path: string,
   limit: number | null = isPdfName(path) ? PDF_PREVIEW_LIMIT : null,
 ): Promise<WorkspaceFileContent | 'missing' | 'failed'> {

@@ -5,6 +5,10 @@ import type { PlaceRoute } from '#renderer/foundation/routes/routes.ts'
 import { PlaceSkeleton } from './PlaceSkeleton.tsx'
 
 export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
+  artifacts: lazyPart(
+    async () => (await import('#renderer/places/artifacts/ArtifactsPlace.tsx')).ArtifactsPlace,
+    PlaceSkeleton,
+  ),
   command: lazyPart(
     async () => (await import('#renderer/places/command/CommandPlace.tsx')).CommandPlace,
     PlaceSkeleton,

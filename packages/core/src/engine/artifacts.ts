@@ -1,8 +1,35 @@
 /** What tools have returned beside words. Items name it in their `artifacts`. */
-import { anything, count, countOrNone, lenient, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
+import {
+  anything,
+  count,
+  countOrNone,
+  lenient,
+  record,
+  someWords,
+  words,
+  wordsOrNone,
+  wordsOrNull,
+} from '#core/records/open.ts'
+import type { z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
 
+export const MadeFile = record(() => ({
+  /** The conversation that has changed it last, and what that is called. */
+  thread_id: someWords,
+  title: wordsOrNull,
+  /** Where that worked. The path begins there. */
+  folder: words,
+  path: someWords,
+  changed_at: words,
+}))
+export type MadeFile = z.infer<typeof MadeFile>
+
 export const artifactLines = {
+  /** Documents, reports and the like that any conversation has made, the newest first. `search`: words of their names. */
+  'GET /v1/artifacts': {
+    query: { search: wordsOrNone, limit: countOrNone },
+    answer: record(() => ({ artifacts: lenient(MadeFile) })),
+  },
   'GET /v1/threads/{id}/turns/{turn}/artifacts': {
     answer: record(() => ({
       artifacts: lenient(record(() => ({ id: someWords, item_id: someWords, path: someWords }))),

@@ -1,4 +1,5 @@
 /** Everything that a conversation has made, in one list: its plan, what its agents have published, and its files. */
+import { artifactKindForPath } from '#core/files/artifactKinds.ts'
 import { isRecord } from '#core/records/open.ts'
 import { itemMediaRefs, type MediaRef } from '#renderer/content/media/refs.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
@@ -8,7 +9,7 @@ import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadAgent, ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
 import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import type { ThreadPlan } from '#renderer/panes/overview/plan/planArtifact.ts'
-import { artifactKindForPath, namedArtifactKind } from './kinds.ts'
+import { namedArtifactKind } from './kinds.ts'
 import { planMarkdown } from './plan.ts'
 import { pathsOf } from './strip.ts'
 

@@ -4,7 +4,7 @@ import { upsertEntry } from '#renderer/foundation/thread/entries.ts'
 import { initialThreadState } from '#renderer/foundation/thread/state.ts'
 import type { ThreadAgent, ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
 import { collectConversationArtifacts, resolveSelectedArtifact } from './artifacts.ts'
-import { artifactKindForPath } from './kinds.ts'
+import { artifactKindForPath } from '#core/files/artifactKinds.ts'
 import { planMarkdown } from './plan.ts'
 import { turnStripArtifacts } from './strip.ts'
 

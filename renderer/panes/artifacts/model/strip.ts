@@ -1,8 +1,8 @@
+import { artifactKindForPath } from '#core/files/artifactKinds.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
 import { changedFilePath, fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import type { ToolEntry } from '#renderer/foundation/thread/types.ts'
 import type { StripArtifact } from '#renderer/transcript/slots.ts'
-import { artifactKindForPath } from './kinds.ts'
 
 interface Paths {
   /** Written by the call. */

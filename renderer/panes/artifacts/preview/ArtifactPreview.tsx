@@ -1,5 +1,6 @@
 /** One artifact: what it is, how it looks, and what the person says about it. Another one is drawn anew. */
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { MarkdownView } from '#renderer/content/markdown/MarkdownView.tsx'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
 import { formatRelativeTime } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -30,11 +31,20 @@ import { useWaysOut } from './useWaysOut.ts'
 
 const copiedMs = 1500
 
-export function ArtifactPreview({ artifact }: { artifact: ArtifactItem }): ReactNode {
+interface ArtifactPreviewProps {
+  artifact: ArtifactItem
+  /** The thread that it is of, if that isn't open: then one looks at it, and says nothing. */
+  from?: string | null
+  /** Further buttons. */
+  children?: ReactNode
+}
+
+export function ArtifactPreview({ artifact, from = null, children }: ArtifactPreviewProps): ReactNode {
   const { kind, title, detail, target, editedAt } = artifact
-  const file = useContent(artifact)
-  const ways = useWaysOut(artifact, file)
-  const saying = useSaying()
+  const file = useContent(artifact, from)
+  const ways = useWaysOut(artifact, file, from)
+  const open = useSaying()
+  const saying = from === null ? open : null
   const scope = useArtifactScope(artifact)
   const comments = useArtifactComments(scope)
 
@@ -55,7 +65,7 @@ export function ArtifactPreview({ artifact }: { artifact: ArtifactItem }): React
   const format = textFormatOf('path' in target ? target.path : 'plan.md')
   const blocks = useMemo(() => (text === null ? [] : reviewBlocks(text, format)), [text, format])
   const isPage = format === 'html' || format === 'svg'
-  const canComment = shown === 'preview' && blocks.length > 0
+  const canComment = from === null && shown === 'preview' && blocks.length > 0
 
   const when = editedAt && formatRelativeTime(editedAt)
   const about = [translate(`artifacts.kind.${kind}`), when && translate('artifacts.edited', { when })]
@@ -90,6 +100,13 @@ export function ArtifactPreview({ artifact }: { artifact: ArtifactItem }): React
         setLive(false)
       }
       return <FramedPage {...{ format, title, text, isLive }} onLiveFail={giveUp} onLeave={() => setLive(false)} />
+    }
+    if (from !== null) {
+      return (
+        <article className={`scroll ${styles.looked}`}>
+          {format === 'markdown' ? <MarkdownView text={text} /> : <pre dir="ltr">{text}</pre>}
+        </article>
+      )
     }
     return (
       <article className={`scroll ${styles.paper}`}>
@@ -185,6 +202,7 @@ export function ArtifactPreview({ artifact }: { artifact: ArtifactItem }): React
             onClick={() => setAsking(!isAsking)}
           />
         )}
+        {children}
       </div>
       {(isAsking || hasRequest) && saying && (
         <ChangeRequest

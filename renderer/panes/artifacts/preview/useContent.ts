@@ -1,5 +1,5 @@
 /** What an artifact holds, read from where its conversation works. */
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { readMediaBytes } from '#renderer/content/media/readMedia.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -21,13 +21,16 @@ const canShow = (file: FileKind) =>
   !(file.kind === 'pdf' && file.content === 'too-large') &&
   !(file.kind === 'image' && file.isTooLarge)
 
-/** Null until it is read. What can't be shown, for whatever reason, is binary. */
-export function useContent({ target, editedAt }: ArtifactItem): FileKind | null {
-  const place = useEditorPlace()
-  const isShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
+/** Null until it is read. What can't be shown, for whatever reason, is binary. `from`: the thread, if it isn't open. */
+export function useContent({ target, editedAt }: ArtifactItem, from: string | null): FileKind | null {
+  const own = useEditorPlace()
+  const workspace = useHost(({ state }) => state.workspace)
+  const isOpenShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
+  const isShared = isOpenShared && from === null
   const readShared = useConversationPart(({ commands }) => commands.readFile)
   const [read, setRead] = useState<{ path: string; file: FileKind } | null>(null)
   const api = useHost(({ api }) => api)
+  const place = useMemo(() => (from === null ? own : { api, workspace, readThread: from }), [from, own, api, workspace])
   const path = 'path' in target ? target.path : 'picture' in target ? target.picture.path : null
   const turn = useConversationPart(({ state }) => state.activeTurnId)
 

@@ -10,10 +10,11 @@ import type { FileKind } from '#renderer/panes/editor/kinds.ts'
 import { type SaveNotice, saveCloudFileCopy, savePicture, saveWorkspaceFileCopy } from '#renderer/shell/files/saving.ts'
 import { useWays } from '#renderer/transcript/changes/useWays.ts'
 
-export function useWaysOut({ target, title }: ArtifactItem, file: FileKind | null) {
+export function useWaysOut({ target, title }: ArtifactItem, file: FileKind | null, from: string | null) {
   const api = useHost(({ api }) => api)
-  const readThread = useApp(({ readThread }) => readThread)
-  const readShared = useConversationPart(({ meta, commands }) => (meta.conversationId ? commands.readFile : null))
+  const openThread = useApp(({ readThread }) => readThread)
+  const readOpen = useConversationPart(({ meta, commands }) => (meta.conversationId ? commands.readFile : null))
+  const [readThread, readShared] = from === null ? [openThread, readOpen] : [from, null]
   const { toEditor } = useWays()
   const toasts = useToastManager()
   const isSaving = useRef(false)
@@ -33,7 +34,7 @@ export function useWaysOut({ target, title }: ArtifactItem, file: FileKind | nul
   }
   const path = 'path' in target ? target.path : null
   const picture = 'picture' in target && file?.kind === 'image' ? file : null
-  const edit = path !== null && toEditor ? () => toEditor(path) : null
+  const edit = path !== null && toEditor && from === null ? () => toEditor(path) : null
   const copy =
     path !== null
       ? () => saveFile(path)

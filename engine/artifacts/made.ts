@@ -1,0 +1,74 @@
+/** The files that all conversations have made for people to read, found by what each call has changed. */
+import { setImmediate } from 'node:timers/promises'
+import type { MadeFile } from '#core/engine/artifacts.ts'
+import { artifactKindForPath } from '#core/files/artifactKinds.ts'
+import type { Sql } from '#engine/store/sql.ts'
+import type { Store } from '#engine/store/store.ts'
+import { loadThread } from '#engine/threads/threads.ts'
+
+interface Changed {
+  n: number
+  thread: string
+  folder: string
+  ended: number
+  path: string
+  change: string
+}
+
+/** Looked through at once: nothing else happens in this Engine meanwhile. */
+const slice = 2000
+/** A call that has written more of them has unpacked or copied something, and made nothing. */
+const mostOfCall = 20
+
+/** Those of the calls from `first` on, up to `end`. What git ignores is nobody's work. */
+const changedBetween = (sql: Sql, first: number, end: number) =>
+  sql
+    .all<Changed>(
+      `select c.n as n, c.thread as thread, c.folder as folder, c.ended as ended,
+         f.value ->> 'path' as path, f.value ->> 'change' as change
+       from changes c, json_each(iif(json_valid(c.json), c.json, '{}'), '$.files') f
+       where c.n >= ? and c.n < ? and c.ended is not null and f.value ->> 'ignored' is null
+       order by c.n desc`,
+      first,
+      end,
+    )
+    .filter(({ path }) => artifactKindForPath(path))
+
+interface Wanted {
+  search: string
+  limit: number
+  signal: AbortSignal
+}
+
+export async function listMade(store: Store, { search, limit, signal }: Wanted): Promise<MadeFile[]> {
+  const words = search.toLowerCase().split(/\s+/).filter(Boolean)
+  const seen = new Set<string>()
+  const made: MadeFile[] = []
+  let end = store.read((sql) => sql.get<{ n: number }>('select ifnull(max(n), 0) as n from changes')!.n) + 1
+  for (; end > 1 && made.length < limit && !signal.aborted; end -= slice) {
+    const titles = new Map<string, string | null>()
+    store.read((sql) => {
+      const changed = changedBetween(sql, end - slice, end)
+      const counts = new Map<number, number>()
+      for (const { n } of changed) counts.set(n, (counts.get(n) ?? 0) + 1)
+      for (const { n, thread, folder, ended, path, change } of changed) {
+        const place = `${folder}\0${path}`
+        // What stands there now is what the last call has left.
+        if (made.length >= limit || counts.get(n)! > mostOfCall || seen.has(place)) continue
+        seen.add(place)
+        if (!titles.has(thread)) titles.set(thread, titleOf(sql, thread))
+        const title = titles.get(thread)!
+        const text = `${path} ${title}`.toLowerCase()
+        if (change === 'deleted' || !words.every((word) => text.includes(word))) continue
+        made.push({ thread_id: thread, title, folder, path, changed_at: new Date(ended).toISOString() })
+      }
+    })
+    await setImmediate()
+  }
+  return made
+}
+
+function titleOf(sql: Sql, id: string): string | null {
+  const thread = loadThread(sql, id)
+  return thread?.title || thread?.preview || null
+}

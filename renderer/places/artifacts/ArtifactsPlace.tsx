@@ -1,0 +1,243 @@
+/** Everything that the agent has made, in whichever conversation and however long ago. */
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { beginInComposer } from '#renderer/foundation/kept/composer.ts'
+import { usePref } from '#renderer/foundation/kept/usePref.ts'
+import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { formatRelativeTime } from '#renderer/foundation/texts/formats.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
+import { isComposing, listen } from '#renderer/kit/core/page/dom.ts'
+import { ChatIcon, CloseIcon, MoreIcon } from '#renderer/kit/icons/icons.ts'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { Menu, MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
+import {
+  ArtifactCard,
+  ArtifactCardSkeleton,
+  ArtifactKindGlyph,
+  type ArtifactLayout,
+  MakeTile,
+} from '#renderer/kit/styled/references/ArtifactCard.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { ArtifactPreview } from '#renderer/panes/artifacts/preview/ArtifactPreview.tsx'
+import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
+import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
+import { closePlace, usePlaceOverlay } from '#renderer/shell/stores/place.ts'
+import { openArtifactsPanel } from '#renderer/shell/stores/workPane.ts'
+import { ArtifactControls } from './ArtifactControls.tsx'
+import styles from './artifacts.module.css'
+import { type ArtifactFilter, filterArtifactItems, type PlacedItem } from './items.ts'
+import { useMadeItems } from './useMadeItems.ts'
+
+const everything: ArtifactFilter = { query: '', kinds: new Set() }
+const isLayout = (text: string): text is ArtifactLayout => text === 'grid' || text === 'list'
+
+const intents = [
+  ['document', 'document'],
+  ['report', 'report'],
+  ['preview', 'preview'],
+  ['pull_request', 'pull-request'],
+] as const
+
+function timeLine({ at, atWhat }: PlacedItem): string {
+  const when = at > 0 && formatRelativeTime(at)
+  return when ? translate(`artifacts.${atWhat}`, { when }) : ''
+}
+
+export function ArtifactsPlace(): ReactNode {
+  useLocale()
+  const linked = usePlaceOverlay(({ place }) => (place?.kind === 'artifacts' ? (place.id ?? null) : null))
+  const [filter, setFilter] = useState(everything)
+  const { items, hasFailed, retry, markOpened } = useMadeItems(filter.query.trim())
+  const [layout, setLayout] = usePref('artifacts-view', isLayout, 'grid')
+  const [selectedId, select] = useState<string | null>(null)
+  const ways = useItemWays(markOpened)
+  const shown = items && filterArtifactItems(items, filter)
+  const selected = shown?.find(({ id }) => id === selectedId) ?? null
+  const isFiltered = filter.query.trim() !== '' || filter.kinds.size > 0
+  useSelectionKeys(shown, selected, select)
+
+  return (
+    <div className={styles.artifacts}>
+      <p className={styles.lead}>{translate('artifacts.subtitle')}</p>
+      {linked !== null && items && <Notice tone="warning">{translate('web.not_found')}</Notice>}
+      {hasFailed && (
+        <Notice tone="warning" action={{ label: translate('projects.retry'), onPress: retry }}>
+          {translate('artifacts.kept_unavailable')}
+        </Notice>
+      )}
+      <MakeSomething />
+      <section aria-label={translate('artifacts.results')}>
+        {(!items || items.length > 0 || isFiltered) && (
+          <ArtifactControls
+            {...{ items: items ?? [], filter, layout, setLayout }}
+            count={shown?.length}
+            onFilter={setFilter}
+          />
+        )}
+        <p className="unseen" aria-live="polite">
+          {shown ? translatePlural('artifacts.count', shown.length) : translate('artifacts.loading')}
+        </p>
+        {!shown && (
+          <div aria-busy className={styles.items} data-layout={layout}>
+            {Array.from({ length: layout === 'grid' ? 6 : 4 }, (_, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they are alike
+              <ArtifactCardSkeleton key={at} layout={layout} />
+            ))}
+          </div>
+        )}
+        {shown?.length === 0 && (
+          <div className={styles.nothing}>
+            <p>{translate(isFiltered ? 'artifacts.empty_filtered' : 'artifacts.empty')}</p>
+            {isFiltered && (
+              <Button data-artifacts-clear-filter="" onClick={() => setFilter(everything)}>
+                {translate('artifacts.filter.clear')}
+              </Button>
+            )}
+          </div>
+        )}
+        {shown && shown.length > 0 && (
+          <div className={styles.results} data-open={selected ? '' : undefined}>
+            <ul className={styles.items} data-layout={selected ? 'list' : layout}>
+              {shown.map((item) => (
+                <li key={item.id} data-artifact={item.id} aria-current={item === selected || undefined}>
+                  <ArtifactCard
+                    kind={item.kind}
+                    kindWord={translate(`artifacts.kind.${item.kind}`)}
+                    title={item.title}
+                    meta={timeLine(item)}
+                    layout={selected ? 'list' : layout}
+                    onOpen={() => select(item.id)}
+                    menu={<ItemMenu item={item} ways={ways} />}
+                  />
+                </li>
+              ))}
+            </ul>
+            {selected && (
+              <div className={styles.preview} data-artifact-preview={selected.id}>
+                <ArtifactPreview key={selected.id} artifact={selected} from={selected.thread}>
+                  <IconButton
+                    data-size="compact"
+                    label={translate('artifacts.open_conversation')}
+                    icon={<ChatIcon size={16} />}
+                    onClick={() => ways.openSession(selected)}
+                  />
+                  <IconButton
+                    data-size="compact"
+                    label={translate('action.close')}
+                    icon={<CloseIcon size={16} />}
+                    onClick={() => select(null)}
+                  />
+                </ArtifactPreview>
+              </div>
+            )}
+          </div>
+        )}
+      </section>
+    </div>
+  )
+}
+
+function MakeSomething() {
+  const startNew = useApp(({ startNew }) => startNew)
+  return (
+    <section>
+      <h2>{translate('artifacts.make')}</h2>
+      <div className={styles.tiles}>
+        {intents.map(([intent, kind]) => {
+          const title = translate(`artifacts.make.${intent}`)
+          return (
+            <MakeTile
+              key={intent}
+              title={title}
+              description={translate(`artifacts.make.${intent}_line`)}
+              icon={<ArtifactKindGlyph kind={kind} />}
+              onStart={() => {
+                closePlace()
+                startNew()
+                beginInComposer(`${title} `)
+              }}
+            />
+          )
+        })}
+      </div>
+    </section>
+  )
+}
+
+interface ItemWays {
+  /** Where it was made, with it in view. */
+  openSession(item: PlacedItem): void
+  openPage(item: PlacedItem, url: string): void
+  copyLink(url: string): void
+}
+
+function useItemWays(markOpened: (id: string) => void): ItemWays {
+  const api = useHost(({ api }) => api)
+  const open = useApp(({ open }) => open)
+  const openPane = useOpenPane()
+  const toasts = useToastManager()
+  return {
+    openSession({ id, thread }) {
+      markOpened(id)
+      open(thread)
+      openArtifactsPanel(openPane, id)
+    },
+    async openPage({ id }, url) {
+      const isOpen = await api.openExternal(url).catch(() => false)
+      if (isOpen === false) toasts.add({ title: translate('actions.not_done') })
+      else markOpened(id)
+    },
+    copyLink(url) {
+      if (copyText(url)) toasts.add({ title: translate('action.copied') })
+    },
+  }
+}
+
+function ItemMenu({ item, ways }: { item: PlacedItem; ways: ItemWays }) {
+  const { title, target } = item
+  const url = 'url' in target ? target.url : null
+  return (
+    <Menu
+      align="end"
+      trigger={
+        <IconButton label={translate('artifacts.more', { title })} icon={<MoreIcon size={16} />} data-size="compact" />
+      }
+    >
+      {url && <MenuItem label={translate('artifacts.open')} onClick={() => ways.openPage(item, url)} />}
+      <MenuItem label={translate('artifacts.open_conversation')} onClick={() => ways.openSession(item)} />
+      {url && (
+        <>
+          <MenuDivider />
+          <MenuItem label={translate('artifacts.copy_link')} onClick={() => ways.copyLink(url)} />
+        </>
+      )}
+    </Menu>
+  )
+}
+
+/** While one is open, the arrows go on through the list, and Escape closes it before the place. */
+function useSelectionKeys(
+  shown: readonly PlacedItem[] | null,
+  selected: PlacedItem | null,
+  select: (id: string | null) => void,
+) {
+  const hear = useEffectEvent((event: KeyboardEvent) => {
+    if (!selected || !shown || event.defaultPrevented || isOverlayOpen() || isEditableTarget(event.target)) return
+    const step = { ArrowDown: 1, ArrowUp: -1, Escape: 0 }[event.key]
+    if (step === undefined || event.metaKey || event.ctrlKey || event.altKey || isComposing(event)) return
+    event.preventDefault()
+    if (step === 0) return select(null)
+    const at = shown.indexOf(selected)
+    select(shown[(at + step + shown.length) % shown.length]!.id)
+  })
+  const isOn = selected !== null
+  useEffect(() => (isOn ? listen(window, 'keydown', (event) => hear(event), { capture: true }) : undefined), [isOn])
+  const id = selected?.id
+  const first = useRef(true)
+  useEffect(() => {
+    if (first.current) first.current = false
+    else if (id) document.querySelector(`[data-artifact="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'nearest' })
+  }, [id])
+}

@@ -1,0 +1,87 @@
+import '#renderer/places/frame/register.ts'
+import { beforeEach, expect, it } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { PlaceRouter } from '#renderer/places/frame/PlaceRouter.tsx'
+import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { filterArtifactItems, itemOfFile, mergeArtifactItems } from './items.ts'
+import { mergeArtifactIndex, readArtifactIndex, writeArtifactIndex } from './localIndex.ts'
+
+const file = (path: string, day: number, thread = 'a') => ({
+  ...{ thread_id: thread, title: `About ${thread}`, folder: '/w', path },
+  changed_at: `2026-01-0${day}T00:00:00Z`,
+})
+const ids = (items: readonly { detail: string | null }[]) => items.map(({ detail }) => detail).join(' ')
+
+beforeEach(async () => {
+  closePlace()
+  localStorage.clear()
+  await page.viewport(1200, 800)
+})
+
+it('lists first what somebody has had to do with last', () => {
+  const files = [file('old.md', 1), file('new.csv', 3), file('mid.html', 2)].map(itemOfFile)
+  const opened = { [files[0]!.id]: '2026-02-01T00:00:00Z', [files[1]!.id]: '2026-01-03T00:00:00Z' }
+  const merged = mergeArtifactItems([files, [{ ...files[2]!, editedAt: null }]], opened)
+  expect(merged.map(({ detail, atWhat, at }) => `${detail} ${at && atWhat}`)).toEqual([
+    ...['old.md opened', 'new.csv edited', 'mid.html 0'],
+  ])
+  const found = (query: string, ...kinds: 'report'[]) =>
+    ids(filterArtifactItems(merged, { query, kinds: new Set(kinds) }))
+  expect([found('ABOUT old'), found('', 'report'), found('about nothing')]).toEqual(['old.md', 'new.csv', ''])
+})
+
+it('remembers for an older Engine what conversations have made that are not listed any more', () => {
+  const [gone, stays, changed] = [file('a.md', 1, 'gone'), file('b.md', 3, 'here'), file('c.md', 2, 'here')].map(
+    itemOfFile,
+  )
+  writeArtifactIndex(null, [gone!, stays!])
+  const merged = mergeArtifactIndex(readArtifactIndex(null), [changed!], new Set(['here']))
+  expect(ids(merged)).toBe('c.md a.md')
+  localStorage.setItem('ridavuz.artifacts-local-index:local', '[{"id":"x"}, 3]')
+  expect(readArtifactIndex(null)).toEqual([])
+})
+
+it('asks the Engine for what is older than its list, and goes through what is found by the arrows', async () => {
+  const world = createWorld()
+  const read: string[] = []
+  world.answer = (line, { path }) => {
+    if (line.startsWith('GET /v1/workspace/files/read')) {
+      read.push(new URLSearchParams(path.split('?')[1]).get('thread_id')!)
+      return ok({ path: 'tides.md', content: '# High water', encoding: 'utf-8' })
+    }
+    if (line === 'GET /v1/runtime/info') return ok({ capabilities: { thread_scoped_reads: true } })
+    if (!line.startsWith('GET /v1/artifacts')) return undefined
+    const isSearch = path.includes('search=tides')
+    return ok({ artifacts: isSearch ? [file('tides.md', 1, 'long-ago')] : [file('a.md', 3), file('b.md', 2)] })
+  }
+  openPlace({ kind: 'artifacts' })
+  showInWindow(<PlaceRouter />, { world })
+  const current = () => document.querySelector('[data-artifact][aria-current]')?.querySelector('h3')?.textContent
+  await page.getByRole('button', { name: 'a.md', exact: true }).click()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.poll(current).toBe('b.md')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(current).toBeUndefined()
+  await userEvent.fill(page.getByRole('searchbox'), 'tides')
+  await page.getByRole('button', { name: 'tides.md', exact: true }).click()
+  await expect.element(page.getByRole('heading', { name: 'High water' })).toBeVisible()
+  expect(read.at(-1)).toBe('long-ago')
+})
+
+it('says when the list can’t be had, and tries again', async () => {
+  const world = createWorld()
+  let isAway = true
+  world.answer = (line) => {
+    if (!line.startsWith('GET /v1/artifacts')) return undefined
+    return isAway ? refusal(500) : ok({ artifacts: [file('a.md', 3)] })
+  }
+  openPlace({ kind: 'artifacts' })
+  showInWindow(<PlaceRouter />, { world })
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  isAway = false
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(page.getByRole('button', { name: 'a.md', exact: true })).toBeVisible()
+})

@@ -1,0 +1,56 @@
+/** What conversations have made, in one list: the newest first, and then what is wanted of it. */
+import type { MadeFile } from '#core/engine/artifacts.ts'
+import { artifactKindForPath } from '#core/files/artifactKinds.ts'
+import { timeOf } from '#renderer/foundation/state/list/order.ts'
+import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
+import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
+import { type ArtifactItem, fileArtifactId } from '#renderer/panes/artifacts/model/artifacts.ts'
+
+/** Every list of kinds follows this order. */
+export const ARTIFACT_KINDS: readonly ArtifactKind[] = [
+  ...(['pull-request', 'branch', 'document', 'report', 'preview', 'file'] as const),
+]
+
+export interface MadeItem extends ArtifactItem {
+  /** The conversation that it comes from, and its name. */
+  thread: string
+  session: string | null
+}
+
+export interface PlacedItem extends MadeItem {
+  /** When somebody did something with it last; 0 where nobody knows. */
+  at: number
+  atWhat: 'opened' | 'edited'
+}
+
+export const itemOfFile = ({ thread_id: thread, title, path, changed_at: editedAt }: MadeFile): MadeItem => ({
+  ...{ id: fileArtifactId(thread, path), kind: artifactKindForPath(path) ?? 'file', title: fileBaseName(path) },
+  ...{ detail: path, target: { path }, editedAt, thread, session: title ?? null },
+})
+
+export function mergeArtifactItems(
+  lists: readonly (readonly MadeItem[])[],
+  opened: Readonly<Record<string, string>>,
+): PlacedItem[] {
+  const items = new Map(lists.flat().map((item) => [item.id, item]))
+  return [...items.values()]
+    .map((item): PlacedItem => {
+      const [openedAt, editedAt] = [timeOf(opened[item.id]), timeOf(item.editedAt)]
+      return { ...item, at: Math.max(openedAt, editedAt), atWhat: openedAt > editedAt ? 'opened' : 'edited' }
+    })
+    .sort((a, b) => b.at - a.at || a.title.localeCompare(b.title))
+}
+
+export interface ArtifactFilter {
+  query: string
+  /** None: every kind. */
+  kinds: ReadonlySet<ArtifactKind>
+}
+
+export function filterArtifactItems(items: readonly PlacedItem[], { query, kinds }: ArtifactFilter): PlacedItem[] {
+  const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
+  return items.filter(({ kind, title, detail, session }) => {
+    const text = [title, detail, session].join(' ').toLocaleLowerCase()
+    return (kinds.size === 0 || kinds.has(kind)) && words.every((word) => text.includes(word))
+  })
+}

@@ -1,0 +1,4 @@
+import { addActions } from '#renderer/shell/actions/registry.ts'
+import { artifactActions } from './actions.ts'
+
+addActions(artifactActions)
