@@ -107,6 +107,7 @@ export default defineConfig({
             'axe-core',
             'pdfjs-dist',
             'smol-toml',
+            'js-yaml',
             ...['xterm', 'addon-fit', 'addon-search', 'addon-unicode11', 'addon-web-links'].map(
               (name) => `@xterm/${name}`,
             ),

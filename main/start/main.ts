@@ -15,7 +15,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 
 const here = fileURLToPath(new URL('.', import.meta.url))
 const environment = process.env
-const build = readBuild(here)
+const build = readBuild(here, process.platform, environment)
 settleEnvironment(build, environment, console.warn)
 const userData = resolve(userDataFolder(environment))
 const program = runningProgram(build, environment)

@@ -31,15 +31,23 @@ export interface ThisBuild extends Build {
   platform: AppInfo['platform']
   /** Where its updates come from: the address of a folder, and the public key that they are signed with. */
   updates?: { url: string; key: string }
+  reviewAction?: string | undefined
 }
 
-/** A packaged program has a `build.json` beside its script, which says its name and where updates come from. Without one this is a checkout. */
-export function readBuild(folder: string, system: NodeJS.Platform = process.platform): ThisBuild {
+/** A packaged program has a `build.json` beside its script, which says its name and the addresses that it knows. Without one this is a checkout, and the environment says them. */
+export function readBuild(
+  folder: string,
+  system: NodeJS.Platform = process.platform,
+  environment: Environment = {},
+): ThisBuild {
   const platform = (['darwin', 'win32', 'linux'] as const).find((one) => one === system) ?? 'other'
   const note = readOwnFile(join(folder, 'build.json'))
-  if (note === null) return { packaged: false, resources: null, name: 'Ridavuz', version, platform }
-  const { name, updates } = JSON.parse(note) as Pick<ThisBuild, 'name' | 'updates'>
-  return { packaged: true, resources: folder, name, version, platform, updates }
+  if (note === null) {
+    const reviewAction = environment.RIDAVUZ_REVIEW_ACTION
+    return { packaged: false, resources: null, name: 'Ridavuz', version, platform, reviewAction }
+  }
+  const { name, updates, reviewAction } = JSON.parse(note) as Pick<ThisBuild, 'name' | 'updates' | 'reviewAction'>
+  return { packaged: true, resources: folder, name, version, platform, updates, reviewAction }
 }
 
 /**

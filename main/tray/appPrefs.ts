@@ -41,7 +41,7 @@ export function createAppPrefs({ userData, build }: AppPrefsNeeds) {
     return { ...next }
   }
 
-  const { version, packaged, platform } = build
+  const { version, packaged, platform, reviewAction } = build
   return {
     readAppPrefs,
     writeAppPrefs,
@@ -51,7 +51,7 @@ export function createAppPrefs({ userData, build }: AppPrefsNeeds) {
     handlers: {
       'vl:app-prefs-get': readAppPrefs,
       'vl:app-prefs-set': (_, patch) => writeAppPrefs(patch),
-      'vl:app-info': () => ({ version, packaged, platform }),
+      'vl:app-info': () => ({ version, packaged, platform, reviewAction }),
     } satisfies Partial<Handlers<WindowContext>>,
   }
 }

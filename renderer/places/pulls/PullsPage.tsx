@@ -23,6 +23,7 @@ import { PullsFilters } from './PullsFilters.tsx'
 import { createPullsPage, type PullsPage as Page, unsifted } from './pageState.ts'
 import styles from './pulls.module.css'
 import { MaintainerButton, MoreButton, RepositorySection, RowsComing } from './RepositorySection.tsx'
+import { ReviewSetupButton } from './reviews/ReviewSetupButton.tsx'
 import { type ShownPulls, shownPulls } from './shown.ts'
 import { usePullsLoading } from './usePullsLoading.ts'
 import { useTriageKeys } from './useTriageKeys.ts'
@@ -65,6 +66,7 @@ export function PullsPage(): ReactNode {
     <div className={styles.pulls} aria-busy={isLoading}>
       <PlaceActions>
         {isMaintained && <MaintainerButton of={null} />}
+        <ReviewSetupButton repositories={state.repositories} />
         <IconButton
           label={translate('pulls.refresh')}
           icon={<RefreshIcon />}

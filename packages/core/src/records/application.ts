@@ -6,6 +6,8 @@ export interface AppInfo {
   version: string
   packaged: boolean
   platform: 'darwin' | 'win32' | 'linux' | 'other'
+  /** "owner/name" of the action by which repositories at the code host have their pull requests reviewed. */
+  reviewAction?: string | undefined
 }
 
 export const UpdateCommand = z.discriminatedUnion('op', [
