@@ -5,6 +5,7 @@ import type { Box } from '#renderer/composer/box/box.ts'
 import { appendDraft } from '#renderer/composer/box/edits.ts'
 import { written } from '#renderer/foundation/kept/drafts.ts'
 import { latest } from '#renderer/foundation/latest.ts'
+import { whenText } from '#renderer/foundation/schedule/schedules.ts'
 import { currentVuzezName } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -63,8 +64,8 @@ const speakerOf = ({ role }: VoiceSegmentRecord) =>
   role === 'user' ? translate('people.you') : currentVuzezName() || translate('vuzez.default_name')
 
 function Call({ box, segments }: { box: Box; segments: readonly VoiceSegmentRecord[] }) {
-  const locale = useLocale()
-  const began = new Date(segments[0]?.at ?? 0)
+  useLocale()
+  const began = new Date(segments[0]?.at ?? 0).toISOString()
   const words = segments.map((segment) => `${speakerOf(segment)}: ${segment.text}`).join('\n')
   const canAdd = useStore(
     box.draft,
@@ -75,8 +76,8 @@ function Call({ box, segments }: { box: Box; segments: readonly VoiceSegmentReco
     void deleteVoiceHistory(segments)
   }
   return (
-    <li className={`card ${styles.call}`} data-voice-history-call="">
-      <time dateTime={began.toISOString()}>{began.toLocaleString(locale)}</time>
+    <li className={styles.call} data-voice-history-call="">
+      <time dateTime={began}>{whenText(began)}</time>
       {segments.map((segment) => (
         <p key={segment.recordKey} data-voice-segment={segment.role}>
           <strong>{speakerOf(segment)}</strong> <bdi>{segment.text}</bdi>

@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { LiveVoiceProvider } from '#core/records/voice.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useHost, useLayout } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
@@ -52,14 +52,17 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
 
   const runs = isRunning(state)
   const phase = runs || state === 'ended' ? state : 'error'
+  const hasSidebar = useLayout(({ medium, leftOpen }) => medium && leftOpen)
+  const panel = useRoom(hasSidebar ? '--call-room' : '--call-bar-room')
   return (
     <section
+      ref={panel}
       role="dialog"
       aria-label={translate('vuzez.voice.title')}
       className={joinClasses('raised', styles.call)}
       data-voice-call=""
       data-phase={phase}
-      data-muted={(runs && isMuted) || undefined}
+      data-bar={hasSidebar ? undefined : ''}
     >
       <header>
         <h2>{translate('vuzez.voice.title')}</h2>
@@ -67,7 +70,7 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
         <IconButton label={translate('action.close')} icon={<CloseIcon size={14} />} onClick={on.onClose} />
       </header>
       <p role="status" className={styles.state}>
-        <i aria-hidden />
+        <i aria-hidden className={styles.drop} data-phase={state === 'live' && isMuted ? 'muted' : phase} />
         {translate(`vuzez.call.${state === 'live' && isMuted ? 'muted' : state}`)}
       </p>
       <div className={styles.buttons}>
@@ -102,4 +105,22 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
       )}
     </section>
   )
+}
+
+/** What lies around the call keeps as much room for it as it takes by now. */
+function useRoom(name: '--call-room' | '--call-bar-room'): RefObject<HTMLElement | null> {
+  const panel = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const { style } = document.documentElement
+    const sizes = new ResizeObserver(([entry]) => {
+      const height = entry!.borderBoxSize[0]!.blockSize
+      style.setProperty(name, `calc(${height}px + var(--spacing-control))`)
+    })
+    sizes.observe(panel.current!)
+    return () => {
+      sizes.disconnect()
+      style.removeProperty(name)
+    }
+  }, [name])
+  return panel
 }

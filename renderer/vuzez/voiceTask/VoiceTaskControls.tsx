@@ -1,7 +1,7 @@
 /** In a call: what the person has said last becomes a task, or goes to the one that runs. */
 import { type ReactNode, useState } from 'react'
 import { longestInstructions } from '#core/engine/automations.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useHost, useInViewConversation } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -37,6 +37,8 @@ export function VoiceTaskControls({ target, utterance }: VoiceTaskControlsProps)
   const place = { person, threadId }
   const api = useHost(({ api }) => api)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
+  /** Above its own conversation the task shows anyway. */
+  const isInView = useInViewConversation() === threadId
   const { task, progress } = useVoiceTask(place)
   /** What they write counts until it is handed over. */
   const [written, setWritten] = useState<string | null>(null)
@@ -89,6 +91,7 @@ export function VoiceTaskControls({ target, utterance }: VoiceTaskControlsProps)
         dir="auto"
         rows={2}
         aria-label={translate('projects.instructions')}
+        placeholder={translate('projects.instructions')}
         value={text}
         readOnly={mode === 'retry'}
         maxLength={longestInstructions}
@@ -104,7 +107,7 @@ export function VoiceTaskControls({ target, utterance }: VoiceTaskControlsProps)
         {translate(labels[mode])}
       </Button>
       {note && <p role="status">{note}</p>}
-      {task && <TaskLine key={task.key} {...{ place, task, progress }} />}
+      {task && !isInView && <TaskLine key={task.key} {...{ place, task, progress }} />}
     </div>
   )
 }
