@@ -2,8 +2,8 @@
  * The agent's own computer: one screen for this Engine, which one conversation at a time works on and the person can watch.
  *
  *   tool.ts     what the model does there          viewer.ts, socket.ts    how others see it
- *   screen.ts   the display and its fence          typing.ts, words.ts     its keys, and what stands there in words
- *   inside.ts   what runs behind the fence         frames.ts               its pixels
+ *   screen.ts   the display and its fence          frames.ts               its pixels
+ *   inside.ts   what runs behind the fence
  */
 import { randomBytes } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
@@ -16,7 +16,7 @@ import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { missingPackages, type Screen, startScreen } from './screen.ts'
 import { acceptSocket } from './socket.ts'
 import { createViewer } from './viewer.ts'
-import type { Element } from './words.ts'
+import type { Element } from '#core/x11/words.ts'
 
 export interface ComputerNeeds {
   workspaces: Workspaces

@@ -2,6 +2,7 @@
  * What runs behind the fence of a screen: a window manager, a bus of its own, and whatever the agent opens. None of them
  * may lead outside. So the desktop has no menu, and the bus starts nothing for anybody.
  */
+import { wordReader } from '#core/x11/words.ts'
 
 const session = '/tmp/session'
 
@@ -26,45 +27,6 @@ ${['Left', 'Middle', 'Right']
 
 const bus = `<busconfig><type>session</type><listen>unix:path=${session}/bus</listen><auth>EXTERNAL</auth>
 <policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`
-
-/** Prints what stands in the windows, a line each: its role, name, text, place and states. Never what a password is. */
-const reader = `import json, sys, time
-import gi
-gi.require_version('Atspi', '2.0')
-from gi.repository import Atspi
-end = time.time() + 5
-found = []
-S = Atspi.StateType
-told = [(S.FOCUSED, 'focused'), (S.CHECKED, 'checked'), (S.SELECTED, 'selected'), (S.EXPANDED, 'expanded')]
-boxes = {'panel', 'filler', 'section', 'unknown', 'redundant object', 'scroll pane', 'viewport', 'layered pane', 'root pane',
-  'split pane', 'internal frame', 'document frame', 'grouping', 'form', 'application', 'separator', 'scroll bar'}
-used = {'push button', 'toggle button', 'check box', 'radio button', 'combo box', 'spin button', 'slider', 'password text', 'link',
-  'menu', 'menu item', 'check menu item', 'radio menu item', 'page tab'}
-def text_of(one):
-  try:
-    return Atspi.Text.get_text(one, 0, min(2000, Atspi.Text.get_character_count(one)))
-  except Exception:
-    return ''
-def look(one, above, depth):
-  if one is None or depth > 60 or len(found) >= 400 or time.time() > end: return
-  try:
-    role = one.get_role_name()
-    states = one.get_state_set()
-    if depth > 1 and not states.contains(S.SHOWING): return
-    name = ' '.join((one.get_name() or '').split())
-    text = '' if role == 'password text' or depth < 2 else ' '.join(text_of(one).replace('\\ufffc', ' ').split())
-    place = one.get_extents(Atspi.CoordType.SCREEN) if depth > 1 else None
-    fresh = [word for word in [name if role not in boxes else '', text] if word and not any(word in said for said in above)]
-    if place and place.width > 0 and place.height > 0 and (fresh or role in used or states.contains(S.EDITABLE) and role not in boxes):
-      are = [word for state, word in told if states.contains(state)]
-      if not states.contains(S.SENSITIVE) and not states.contains(S.ENABLED): are.append('disabled')
-      found.append([role, name, text if text != name else '', place.x, place.y, place.width, place.height, ' '.join(are)])
-    if role == 'password text': return
-    for at in range(min(one.get_child_count(), 500)): look(one.get_child_at_index(at), [name, text], depth + 1)
-  except Exception: pass
-look(Atspi.get_desktop(0), [], 0)
-print(sys.argv[1] + ' ' + json.dumps(found), flush=True)
-`
 
 /**
  * Browsers must tell what stands in their pages, ask no keyring outside, and as root do without a fence of their own
@@ -101,7 +63,7 @@ done
 export PATH=${session}/bin:$PATH
 ${file('windows.xml', windowManager)}
 ${file('bus.conf', bus)}
-${file('words.py', reader)}
+${file('words.py', wordReader)}
 dbus-daemon --config-file=${session}/bus.conf --nofork ${apart}
 openbox --sm-disable --config-file ${session}/windows.xml ${apart}
 tries=0

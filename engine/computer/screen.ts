@@ -13,13 +13,13 @@ import { cookieFile, type DisplayPlace } from '#core/x11/cookies.ts'
 import { type Display, openDisplay } from '#core/x11/display.ts'
 import { createHands } from '#core/x11/hands.ts'
 import { watchPicture } from '#core/x11/pictures.ts'
+import { createOwnTyping, type Typing } from '#core/x11/typing.ts'
 import type { Run, Talk } from '#engine/run/run.ts'
 import type { Reach } from '#engine/run/sandbox.ts'
 import { runs } from '#engine/run/temporary.ts'
 import { type Frames, openFrames } from './frames.ts'
 import { beginning, opening, reading } from './inside.ts'
-import { createTyping, type Typing } from './typing.ts'
-import { type Element, readElements } from './words.ts'
+import { type Element, readElements } from '#core/x11/words.ts'
 
 export const screenSize = { width: 1280, height: 800 }
 
@@ -168,7 +168,7 @@ export async function startScreen(needs: ScreenNeeds): Promise<Screen> {
   try {
     const hands = await createHands(display)
     if (!hands) throw new Error('The screen has no hands.')
-    const typing = await createTyping(display, hands, clock)
+    const typing = await createOwnTyping(display, hands, clock)
 
     let text = ''
     const decoder = new TextDecoder()

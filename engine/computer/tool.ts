@@ -10,7 +10,7 @@ import { readRules } from '#engine/tools/fence/rules.ts'
 import type { Computer, Seat } from './computer.ts'
 import { pngOf } from './frames.ts'
 import type { Screen } from './screen.ts'
-import { elementAt, lineOf } from './words.ts'
+import { elementAt, lineOf } from '#core/x11/words.ts'
 
 export interface ComputerToolNeeds {
   computer: Pick<Computer, 'take' | 'rest'>
@@ -77,7 +77,7 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
 
   const showPicture = async (screen: Screen, text: string): Promise<ToolResult> => {
     const png = await pngOf(await screen.read())
-    return { text, images: [{ mime: 'image/png', dataBase64: png.toString('base64') }] }
+    return { text, images: [{ mime: 'image/png', dataBase64: Buffer.from(png).toString('base64') }] }
   }
 
   async function look(seat: Seat, wantsPicture: boolean): Promise<ToolResult> {

@@ -5,7 +5,10 @@
  *   packets.ts     its bytes                                      keyboard.ts    which key is what, keys held everywhere
  *   cookies.ts     where it listens, signing in                   hands.ts       pointer and keys pressed by a program
  *   pictures.ts    what it shows, and when that changes           screens.ts     where the monitors are
- *   selections.ts  the clipboard
+ *   selections.ts  the clipboard                                  typing.ts      writing with its keys
+ *   whose.ts       the programs behind its windows                grabs.ts       having it for oneself for a moment
+ *   devices.ts     whether a person is at mouse and keys          words.ts       what stands there, for who can't see
+ *   png.ts         a picture as a file
  */
 import { createSignal, type Listen } from '#core/signal.ts'
 import { joined } from '#core/web.ts'

@@ -46,7 +46,8 @@ export interface Keyboard {
   media: number[]
 }
 
-export async function readKeyboard(display: Display): Promise<Keyboard> {
+/** `layout`: only the signs of this one count, which the person can change. Without it any key will do that gives a sign. */
+export async function readKeyboard(display: Display, layout?: number): Promise<Keyboard> {
   const [first, last] = display.keys
   const answer = await display.ask(opcodes.getKeyboard, 0, bytes(first, last - first + 1, 0, 0))
   const width = answer.byte(1)
@@ -54,10 +55,11 @@ export async function readKeyboard(display: Display): Promise<Keyboard> {
   const those = (are: (signs: number[]) => boolean) =>
     keys.flatMap((signs, index) => (are(signs) ? [first + index] : []))
   const isNothing = (signs: number[]) => signs.every((sign) => sign === 0)
+  const [from, to] = layout === undefined ? [0, width] : [2 * Math.min(layout, 1), 2 * Math.min(layout, 1) + 2]
   return {
     find(sign) {
       // In the order of a layout's levels: the plain ones before those with Shift.
-      for (let level = 0; level < width; level++) {
+      for (let level = from; level < Math.min(to, width); level++) {
         const index = keys.findIndex((signs) => signs[level] === sign)
         if (index >= 0) return { key: first + index, shift: level % 2 === 1 }
       }

@@ -1,9 +1,10 @@
-/** Writing on a screen of our own, whose keyboard we lay out ourselves. */
+/** Writing as with a keyboard: on a screen of our own, which we lay out ourselves, and on the person's, which stays theirs. */
 import { type Clock, pause } from '#core/clock.ts'
 import { keyName, type Modifier, modifierName, splitChord } from '#core/keys/chords.ts'
-import type { Display } from '#core/x11/display.ts'
-import type { Hands } from '#core/x11/hands.ts'
-import { type Keyboard, readKeyboard, setKey, signOf } from '#core/x11/keyboard.ts'
+import { keyboardState } from './devices.ts'
+import type { Display } from './display.ts'
+import type { Hands } from './hands.ts'
+import { type Keyboard, readKeyboard, setKey, signOf } from './keyboard.ts'
 
 /** With the capital beside each, or another sign. */
 const letters = [...'àáâãäåæçèéêëìíîïðñòóôõöøùúûüýþāăąćĉċčďđēĕėęěĝğġģĥħĩīĭįĵķĺļľłńņňŋōŏőœŕŗřśŝşšţťŧũūŭůűųŵŷźżžșț'].map(
@@ -36,8 +37,11 @@ function signFor(word: string): number | null {
 
 export type Typing = Awaited<ReturnType<typeof createTyping>>
 
+/** Presses keys, all that it is given or none. */
+export type Pressing = (press: () => void) => unknown
+
 /** To be called before any program runs there: one that learns of a key late has its letter wrong. */
-export async function createTyping(display: Display, hands: Hands, clock: Clock) {
+export async function createOwnTyping(display: Display, hands: Hands, clock: Clock) {
   const first = await readKeyboard(display)
   const free = [...first.unused, ...first.media]
   const kept = free.splice(0, Math.min(spare, Math.ceil(free.length / 2)))
@@ -47,7 +51,26 @@ export async function createTyping(display: Display, hands: Hands, clock: Clock)
       return setKey(display, free[at]!, plain, shifted)
     }),
   )
-  let keyboard: Keyboard = await readKeyboard(display)
+  return createTyping(display, hands, clock, { kept })
+}
+
+/** The person's own keys, as they stand now. What it has lent for foreign signs it gives back with `end`. */
+export async function createLentTyping(display: Display, hands: Hands, clock: Clock) {
+  const state = await keyboardState(display)
+  const { unused } = await readKeyboard(display)
+  return createTyping(display, hands, clock, { kept: unused.slice(0, spare), ...state })
+}
+
+interface Layout {
+  /** Keys for signs that no other has. */
+  kept: readonly number[]
+  layout?: number
+  capsLock?: boolean
+}
+
+async function createTyping(display: Display, hands: Hands, clock: Clock, { kept, layout, capsLock }: Layout) {
+  let keyboard: Keyboard = await readKeyboard(display, layout)
+  let lent = 0
 
   const find = (sign: string) => keyboard.find(sign === '\n' ? signOf('Return') : signOf(sign === '\t' ? 'Tab' : sign))
 
@@ -72,28 +95,32 @@ export async function createTyping(display: Display, hands: Hands, clock: Clock)
     }
     if (foreign.size) {
       const wanted = [...foreign].slice(0, kept.length)
+      lent = Math.max(lent, wanted.length)
       await Promise.all(wanted.map((sign, at) => setKey(display, kept[at]!, signOf(sign))))
-      keyboard = await readKeyboard(display)
+      keyboard = await readKeyboard(display, layout)
       await pause(clock, untilHeard)
     }
     return upTo
   }
 
   return {
-    async type(text: string, signal: AbortSignal) {
+    async type(text: string, signal: { throwIfAborted(): void }, pressing: Pressing = (press) => press()) {
       let rest = [...text.replaceAll('\r\n', '\n')].filter((sign) => sign >= ' ' || sign === '\n' || sign === '\t')
       while (rest.length) {
         signal.throwIfAborted()
         const now = rest.slice(0, (await learn(rest.slice(0, 200))) || 1)
-        for (const sign of now) {
-          const found = find(sign)
-          if (found) press(found.key, found.shift ? [shiftKey()] : [])
-        }
+        await pressing(() => {
+          for (const sign of now) {
+            const found = find(sign)
+            const isTurned = capsLock && sign.toLowerCase() !== sign.toUpperCase()
+            if (found) press(found.key, found.shift !== (isTurned ?? false) ? [shiftKey()] : [])
+          }
+        })
         rest = rest.slice(now.length)
       }
     },
     /** "ctrl+s", or several one after the other: "Tab Tab Enter". Nothing is pressed unless all are keys. */
-    press(chords: string) {
+    press(chords: string, pressing: Pressing = (press) => press()) {
       const all = chords
         .trim()
         .split(/\s+/)
@@ -106,7 +133,11 @@ export async function createTyping(display: Display, hands: Hands, clock: Clock)
           const keys = around.map((one) => keyboard.find(one!)!.key)
           return { key: found.key, around: found.shift && !keys.includes(shiftKey()) ? [...keys, shiftKey()] : keys }
         })
-      for (const { key, around } of all) press(key, around)
+      return pressing(() => {
+        for (const { key, around } of all) press(key, around)
+      })
     },
+    /** To be called once the programs have taken what was typed. */
+    end: () => Promise.all(kept.slice(0, lent).map((key) => setKey(display, key))),
   }
 }
