@@ -34,8 +34,9 @@ function begin(threadId: string) {
   async function seen(pattern: RegExp, first: string) {
     let text = first
     for (let tries = 0; !pattern.test(text) && tries < 20; tries++) {
-      await call('wait', { amount: 2 })
-      text = (await call('look')).text
+      // No wait helps then, and it is told only once.
+      expect(text).not.toContain('ended with exit code')
+      text = `${(await call('wait', { amount: 2 })).text}\n${(await call('look')).text}`
     }
     expect(text).toMatch(pattern)
     return pattern.exec(text)!

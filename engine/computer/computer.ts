@@ -31,6 +31,8 @@ export interface Seat {
   mayAct: boolean
   /** What the model knows to stand there. */
   known: readonly Element[]
+  /** What it has opened and hasn't heard yet to have failed, in words. */
+  failures: string[]
 }
 
 interface Held {
@@ -75,7 +77,7 @@ export function createComputer({ workspaces, clock, titleOf }: ComputerNeeds) {
       throw new Error(`There is no screen yet. The person has to install ${missing.join(', ')}: tell them.`)
     }
     const screen = await startScreen({ run: workspaces.run, clock, folder, reach })
-    return { screen, mayAct: false, known: [] }
+    return { screen, mayAct: false, known: [], failures: [] }
   }
 
   /** Its rights there are those of its commands, but never all that the person has. */

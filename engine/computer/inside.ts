@@ -41,9 +41,8 @@ export const quoted = (word: string) => `'${word.replaceAll("'", "'\\''")}'`
 
 const file = (name: string, text: string) => `printf %s ${quoted(text)} >${session}/${name}`
 
-/** A program that asks before that says nothing of its windows for as long as it runs. */
-const isHeard =
-  'dbus-send --session --print-reply --dest=org.a11y.Bus /org/a11y/bus org.a11y.Bus.GetAddress >/dev/null 2>&1'
+/** For the system's own Python: what a person has installed beside it lacks the words. */
+const readWords = `/usr/bin/python3 ${session}/words.py`
 
 /** The first that the shell in there reads. What it prints itself is for us, so programs print elsewhere. */
 export function beginning({ display, cookies, isRoot }: { display: string; cookies: Uint8Array; isRoot: boolean }) {
@@ -66,12 +65,14 @@ ${file('bus.conf', bus)}
 ${file('words.py', wordReader)}
 dbus-daemon --config-file=${session}/bus.conf --nofork ${apart}
 openbox --sm-disable --config-file ${session}/windows.xml ${apart}
-tries=0
-until [ -S ${session}/bus ] || [ $((tries += 1)) -gt 100 ]; do sleep 0.1; done
+until_so() { tries=0; until "$@" || [ $((tries += 1)) -gt 200 ]; do sleep 0.1; done; }
+until_so [ -S ${session}/bus ]
 for one in /usr/libexec/at-spi-bus-launcher /usr/lib/at-spi-bus-launcher /usr/lib/at-spi2-core/at-spi-bus-launcher; do
 [ -x $one ] || continue
 $one --launch-immediately ${apart}
-until ${isHeard} || [ $((tries += 1)) -gt 200 ]; do sleep 0.1; done
+# A program that begins before all of this answers says nothing of its windows for as long as it runs.
+until_so dbus-send --session --print-reply --dest=org.a11y.Bus /org/a11y/bus org.a11y.Bus.GetAddress >/dev/null 2>&1
+${readWords} 0 </dev/null >/dev/null 2>&1
 break
 done
 `
@@ -85,6 +86,5 @@ printf '%s\\n' "${number} $? $(head -c 600 ${complaints} | tr '\\n' ' ')"; rm -f
 `
 }
 
-/** The system's own Python: what a person has installed beside it lacks the words. */
 export const reading = (number: number) =>
-  `{ /usr/bin/python3 ${session}/words.py ${number} 2>/dev/null || echo '${number} '; } </dev/null &\n`
+  `{ ${readWords} ${number} 2>/dev/null || echo '${number} '; } </dev/null &\n`

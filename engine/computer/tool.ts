@@ -9,7 +9,7 @@ import type { Workspaces } from '#engine/workspace/workspaces.ts'
 import { readRules } from '#engine/tools/fence/rules.ts'
 import type { Computer, Seat } from './computer.ts'
 import { pngOf } from './frames.ts'
-import type { Screen } from './screen.ts'
+import type { Over, Screen } from './screen.ts'
 import { elementAt, lineOf } from '#core/x11/words.ts'
 
 export interface ComputerToolNeeds {
@@ -84,15 +84,17 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
     const elements = await seat.screen.words()
     seat.known = elements ?? []
     const size = `${seat.screen.width} x ${seat.screen.height}`
-    if (wantsPicture) return showPicture(seat.screen, `The screen, ${size}:`)
-    if (elements?.length) return { text: linesOf(elements.map(lineOf)) }
+    const failures = seat.failures.splice(0)
+    const say = (...words: string[]) => [...failures, ...words].join('\n')
+    if (wantsPicture) return showPicture(seat.screen, say(`The screen, ${size}:`))
+    if (elements?.length) return { text: say(linesOf(elements.map(lineOf))) }
     const why = elements
       ? 'No program tells in words what it shows, or none is open.'
       : 'For words the person has to install at-spi2-core, python3-gi and gir1.2-atspi-2.0.'
-    return showPicture(seat.screen, `${why} The screen, ${size}:`)
+    return showPicture(seat.screen, say(`${why} The screen, ${size}:`))
   }
 
-  async function tellNews(seat: Seat, said = ''): Promise<ToolResult> {
+  async function tellNews(seat: Seat): Promise<ToolResult> {
     const before = new Set(seat.known.map(lineOf))
     const elements = (await seat.screen.words()) ?? []
     seat.known = elements
@@ -102,7 +104,7 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
       : elements.length
         ? 'Nothing new stands there.'
         : 'What came of it no program says in words: look.'
-    return { text: [said, news].filter(Boolean).join('\n') }
+    return { text: [...seat.failures.splice(0), news].join('\n') }
   }
 
   async function open(seat: Seat, line: string, signal: AbortSignal): Promise<ToolResult> {
@@ -116,7 +118,8 @@ export function createComputerTool({ computer, workspaces, clock }: ComputerTool
     }
     await settle(seat.screen, signal, afterOpening, begin, ended)
     const { over } = opened!
-    if (over?.code) return { text: `It ended with exit code ${over.code}: ${over.complaint}`, failed: true }
+    if (over?.code) return { text: howEnded('It', over), failed: true }
+    void opened!.ended.then((late) => late.code && seat.failures.push(howEnded(`“${short(line)}”`, late)))
     return tellNews(seat)
   }
 
@@ -242,6 +245,8 @@ function linesOf(lines: readonly string[]): string {
     ...(left > 0 ? [`… and ${left} more. Scroll, or look at a picture.`] : []),
   ].join('\n')
 }
+
+const howEnded = (what: string, { code, complaint }: Over) => `${what} ended with exit code ${code}: ${complaint}`
 
 const short = (text = '') => (text.length > 80 ? `${text.slice(0, 80)}…` : text)
 
