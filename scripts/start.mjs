@@ -20,6 +20,7 @@ const environment = {
   ...hostMemory,
   ...process.env,
   RIDAVUZ_ENGINE_BIN: process.env.RIDAVUZ_ENGINE_BIN || `${root}dist/host/ridavuz`,
+  RIDAVUZ_CU_RUNTIME_DIR: process.env.RIDAVUZ_CU_RUNTIME_DIR || `${root}dist/host/computer-use`,
   RIDAVUZ_MARKETPLACE_DIR: process.env.RIDAVUZ_MARKETPLACE_DIR || `${root}marketplace`,
   ...(await platformReady()),
 }

@@ -25,7 +25,10 @@ function begin(threadId: string) {
   const over = new AbortController()
   const fake = createFakeTurn({ workspace: at.folder, prompt: '' })
   const turn = Object.assign(fake.turn, { threadId, signal: over.signal })
-  const { toolsFor } = createComputerTool({ computer, workspaces: at.workspaces, clock: systemClock })
+  const { toolsFor } = createComputerTool({
+    ...{ computer, workspaces: at.workspaces, clock: systemClock },
+    person: { act: async () => null },
+  })
   const call = async (action: string, more: object = {}) => {
     const [tool] = await toolsFor(turn)
     return tool!.run({ id: 'call', input: { action, ...more }, turn })
@@ -114,9 +117,12 @@ test('drags and scrolls, and finds no way out by the desktop or another display'
   expect(shown).toMatchObject({ failed: true, text: expect.stringContaining('exit code 7') })
 })
 
-test('is not there for those who may change nothing', async () => {
-  const { toolsFor } = begin('one')
+test('is not there for those who may change nothing, and the person’s not while they don’t want that', async () => {
+  const { toolsFor, call, rows } = begin('one')
   const [tool] = await toolsFor()
+  const { text, failed } = await call('look', { screen: 'person' })
+  expect([text, failed]).toEqual([expect.stringContaining('Computer Use is off'), true])
+  expect(JSON.parse(rows[0]!.end!.detail!)).toMatchObject({ ok: false, error: { code: 'app_setup_required' } })
   expect(JSON.stringify([tool!.name, tool!.description, tool!.input]).length).toBeLessThan(2000)
   at.write('.ridavuz/sandbox.toml', 'extends = "read-only"\n')
   expect(await toolsFor()).toEqual([])

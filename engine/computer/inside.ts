@@ -86,5 +86,4 @@ printf '%s\\n' "${number} $? $(head -c 600 ${complaints} | tr '\\n' ' ')"; rm -f
 `
 }
 
-export const reading = (number: number) =>
-  `{ ${readWords} ${number} 2>/dev/null || echo '${number} '; } </dev/null &\n`
+export const reading = (number: number) => `{ ${readWords} ${number} 2>/dev/null || echo '${number} '; } </dev/null &\n`

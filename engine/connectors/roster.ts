@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { pluginServerName } from '#core/engine/connectors.ts'
 import type { Box } from '#engine/account/box.ts'
-import type { ActivePlugin, ActivePlugins } from '#engine/plugins/active.ts'
+import { type ActivePlugin, type ActivePlugins, screenPlugin } from '#engine/plugins/active.ts'
 import { fillIn, readServers, type ServerDefinition } from './definitions.ts'
 import type { KeptServer, PersonFile } from './personServers.ts'
 import { openTarget, type Target } from './target.ts'
@@ -108,7 +108,7 @@ export function createRoster({ file, plugins, box, environment, log }: RosterNee
   })
 
   async function fromPlugins(): Promise<Server[]> {
-    const active = await plugins()
+    const active = (await plugins()).filter(({ name }) => name !== screenPlugin)
     const read = await Promise.all(active.map(async (plugin) => ({ plugin, ...(await readServers(plugin.folder)) })))
     return read.flatMap(({ plugin, servers }) => servers.map((one) => ofPlugin(plugin, one)))
   }

@@ -11,3 +11,6 @@ export interface ActivePlugin {
 
 /** Asked at the start of each turn, since any Engine can have changed it. */
 export type ActivePlugins = () => Promise<readonly ActivePlugin[]>
+
+/** This one leads to the person's screen. Its server isn't offered with the others: the Engine has a tool for it. */
+export const screenPlugin = 'computer-use'

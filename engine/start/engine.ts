@@ -7,6 +7,7 @@ import { createLocalAgent } from '#engine/agent/agent.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
 import { createComputer } from '#engine/computer/computer.ts'
+import { createPersonScreen } from '#engine/computer/person.ts'
 import { createComputerTool } from '#engine/computer/tool.ts'
 import { createBrowserTools } from '#engine/connectors/browserTools.ts'
 import { createConnectors } from '#engine/connectors/connectors.ts'
@@ -108,15 +109,17 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ missions: () => made!.missions, store: () => made!.store },
     isOn: () => settings.value('subagents_enabled') === 'true',
   }
-  const computer = createComputer({
-    ...{ workspaces, clock: systemClock },
-    titleOf: (thread) => made!.store.read((sql) => loadThread(sql, thread))?.title ?? null,
+  const titleOf = (thread: string) => made!.store.read((sql) => loadThread(sql, thread))?.title ?? null
+  const computer = createComputer({ workspaces, clock: systemClock, titleOf })
+  const person = createPersonScreen({
+    ...{ run: workspaces.run, clock: systemClock, environment: process.env, keys, titleOf },
+    plugins: plugins.active,
   })
   const more = [
     ownMemory,
     renewal.tools,
     forTurns('browser', createBrowserTools(browser, mayBrowse)),
-    forTurns('screen', createComputerTool({ computer, workspaces, clock: systemClock })),
+    forTurns('screen', createComputerTool({ computer, person, workspaces, clock: systemClock })),
     connectorTools,
     createSkillTools({ skills, slash }),
     forTurns(

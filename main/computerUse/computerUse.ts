@@ -18,25 +18,15 @@ import type { Environment } from '#main/run/run.ts'
 import type { Redaction } from '#main/secrets/redaction.ts'
 import type { HostTexts } from '#main/texts/texts.ts'
 import type { ComputerUseBridge, ComputerUseBridgeStatus, CreateBridgeServer } from './bridge.ts'
+import { cleanLegacyComputerUse, type LegacyNeeds } from './legacy.ts'
+import { createPluginSync, findComputerUsePluginSource, type PluginSyncNeeds } from './pluginSync.ts'
 import { checkComputerUseReadiness, type ComputerUseReadiness, openComputerUsePermission } from './readiness.ts'
-import {
-  bridgeModule,
-  computerUseSocketPath,
-  findAccessibilityHelper,
-  findComputerUseRuntime,
-  type RuntimeNeeds,
-} from './runtime.ts'
+import { bridgeModule, computerUseSocketPath, findAccessibilityHelper, findComputerUseRuntime } from './runtime.ts'
 
-export interface ComputerUseNeeds extends RuntimeNeeds {
+export interface ComputerUseNeeds extends Omit<PluginSyncNeeds, 'isEnabled'>, Omit<LegacyNeeds, 'resources'> {
   shell: { outside: Pick<Shell['outside'], 'openUrl'> }
-  userData: string
   texts: Pick<HostTexts, 'hostTranslate'>
   secrets: Pick<Redaction, 'registerSecret'>
-  logError(context: string, error: unknown): void
-  /** Removes what an older helper has left. */
-  cleanLegacy(): Promise<void>
-  /** Makes the plugin of all Engines follow the choice. */
-  syncEngines(enabled: boolean): Promise<void>
   loadBridge?(module: string): Promise<{ createBridgeServer?: unknown }>
 }
 
@@ -67,6 +57,7 @@ export function createComputerUse(needs: ComputerUseNeeds) {
   let lastError: string | null = null
 
   const isEnabled = () => choice.read().enabled
+  const { watchEngineForComputerUse, syncComputerUseOnAllEngines } = createPluginSync({ ...needs, isEnabled })
   const runtime = () => findComputerUseRuntime(needs)
   const helper = () => findAccessibilityHelper(needs, runtime())
 
@@ -167,14 +158,14 @@ export function createComputerUse(needs: ComputerUseNeeds) {
     if (enabled) {
       await startComputerUseBridge()
       const state = await publishComputerUseState()
-      await needs.syncEngines(true)
+      await syncComputerUseOnAllEngines()
       return state
     }
     // The person wants it to end now: Engines are told afterwards.
     await stopComputerUseBridge()
     lastStatus = null
     const state = await publishComputerUseState()
-    await needs.syncEngines(false)
+    await syncComputerUseOnAllEngines()
     return state
   }
 
@@ -187,9 +178,10 @@ export function createComputerUse(needs: ComputerUseNeeds) {
     readComputerUseState,
     refreshComputerUseState: publishComputerUseState,
     setComputerUseEnabled,
+    watchEngineForComputerUse,
 
     async initComputerUse(): Promise<void> {
-      await needs.cleanLegacy()
+      await cleanLegacyComputerUse({ ...needs, resources: needs.build.resources })
       if (isEnabled()) await startComputerUseBridge()
       await publishComputerUseState()
     },
@@ -230,11 +222,12 @@ export function createComputerUse(needs: ComputerUseNeeds) {
     },
 
     computerUseEngineEnv(): Environment {
-      const folder = runtime()
-      if (folder === null) return {}
+      const plugin = findComputerUsePluginSource(needs)
+      if (plugin === null) return {}
       const own = helper()
       return {
-        RIDAVUZ_CU_RUNTIME_DIR: folder,
+        // Only what is the same as this gets to know the others.
+        RIDAVUZ_CU_PLUGIN_DIR: plugin,
         RIDAVUZ_CU_APP_SOCKET: computerUseSocketPath(needs, userData),
         RIDAVUZ_CU_BRIDGE_TOKEN: ownKey,
         ...(own !== null && { RIDAVUZ_CU_HELPER_BIN: own }),

@@ -38,6 +38,8 @@ export interface EngineServices {
   scanUnreadableSessions(runtimeFolder: string): void
   /** Variables for the Engine, each service's in its turn: a later one wins. */
   engineEnvironment: (() => Environment)[]
+  /** An Engine that a killed host has left shows this one to use the person's screen. */
+  acceptComputerUseKey(key: string): void
   /** The key by which an Engine knows the owner of its folder's browser tools; null without such tools. */
   loadBrowserIdentity(key: string, saved: string | null): BrowserIdentity | null
   makeBrowserRegistration(folder: string, baseUrl: string, identity: BrowserIdentity): BrowserRegistration
@@ -63,6 +65,7 @@ export const noEngineServices: EngineServices = {
   tellPerson: () => {},
   scanUnreadableSessions: () => {},
   engineEnvironment: [],
+  acceptComputerUseKey: () => {},
   loadBrowserIdentity: () => null,
   makeBrowserRegistration: () => ({ url: '', bearer: '', signature: '' }),
 }

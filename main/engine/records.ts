@@ -28,6 +28,8 @@ const engineRecord = z.object({
     .regex(/^[A-Za-z0-9_-]{64}$/)
     .optional()
     .catch(undefined),
+  /** By which the host knows it when it wants to use the person's screen. */
+  computerKey: z.string().optional().catch(undefined),
   /** The host run that must stop it; 0 when none must. */
   owner: z.int().default(0),
 })

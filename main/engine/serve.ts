@@ -133,6 +133,7 @@ function keepRecord(started: StartedEngine, folder: string, place: AdoptionOrder
       executable,
       port,
       browserOwner: held.browserIdentity?.saved,
+      computerKey: held.env.RIDAVUZ_CU_BRIDGE_TOKEN,
       owner: process.pid,
     })
     held.record = { path: place.path, token }
@@ -162,8 +163,10 @@ async function takeOver({ endpoint, token, owned }: AdoptedEngine, place: Adopti
     throw new Error(needs.texts.hostTranslate('engine.ridavuz_rejected_the_connection_http'))
   }
   if (answer === 'unavailable') return null
+  const record = place && readEngineRecord(place.path)
+  if (record?.computerKey) needs.services.acceptComputerUseKey(record.computerKey)
   const mine = held.browserIdentity?.saved
-  if (mine && (!place || readEngineRecord(place.path)?.browserOwner !== mine)) desk.browserNeedsRestart()
+  if (mine && record?.browserOwner !== mine) desk.browserNeedsRestart()
   return identity
 }
 

@@ -98,8 +98,6 @@ export function createHost(ground: Ground) {
     ...ground,
     system,
     logError,
-    cleanLegacy: async () => {},
-    syncEngines: async () => {},
   })
   const quit: Quit = createQuit({
     ...ground,
@@ -142,6 +140,7 @@ export function createHost(ground: Ground) {
 
   const engineServices: EngineServices = {
     ...browserTools,
+    ...computerUse,
     ...diagnostics,
     engineEnvironment: [
       () => prefs.telemetryEnv(),
@@ -230,6 +229,7 @@ export function createHost(ground: Ground) {
     state,
     services: {
       ...services,
+      ...computerUse,
       ...diagnostics,
       ...plugins,
       ...browser,

@@ -3,7 +3,6 @@
  * takes its lines out of here and is joined in `host.ts`; pages see it once `bridge/bridge.ts` no longer leaves it out.
  */
 import type { Handlers, WindowInvocation } from '#core/channels/types.ts'
-import type { EngineSupervisor } from '#main/engine/supervisor.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 
 /** Channels that one later service answers alone. */
@@ -11,13 +10,10 @@ type LaterInvocation = Extract<WindowInvocation, 'vl:provider-sign-in' | 'vl:fin
 
 export interface HostServices {
   handlers: Handlers<WindowContext, LaterInvocation>
-
-  watchEngineForComputerUse(engine: EngineSupervisor): void
 }
 
 export const createHostServices = (): HostServices => ({
   handlers: noAnswers,
-  watchEngineForComputerUse() {},
 })
 
 const noAnswers: HostServices['handlers'] = {

@@ -2,6 +2,7 @@
  * The order in which the host begins. What must not wait for the browser comes first, above all the Engine: it starts
  * while everything else does. A service joins at its place, after those that it relies on.
  */
+import { createConsentNotice } from '#main/computerUse/notice.ts'
 import { liveContexts } from '#main/windows/context.ts'
 import type { Host } from './host.ts'
 import { watchLastWindow } from './lastWindow.ts'
@@ -56,6 +57,7 @@ export async function runStartup(host: Host, tellOfDisk: TellOfDisk = async () =
   if (started.debugAddress) console.log(`Debugging: ${started.debugAddress}`)
 
   // 2. Services, before any page asks for one -------------------------------------------------------------------------
+  computerUse.onComputerUseChange(createConsentNotice({ ...host, ...diagnostics }))
   computerUse.onComputerUseChange((now) => {
     tray.setTrayComputerUse(now, {
       control: computerUse.controlComputerUse,

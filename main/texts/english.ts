@@ -19,6 +19,9 @@ export const HOST_CATALOG = {
   'composer.save_failed': 'Your draft or queued messages could not be saved on this device.',
   'composer.saved_on_return':
     'Saved drafts and queued messages will be here when you return. Restored queues wait for you to send them.',
+  'computer_use.ask': 'Let “{conversation}” use {program}?',
+  'computer_use.ask.sees': 'It sees the windows of this program, and can do there what you can.',
+  'computer_use.ask.takes_over': 'Move the mouse or press a key, and it pauses at once.',
   'computer_use.confirm_enable': 'Turn on Computer Use?',
   'computer_use.confirm_enable_detail':
     'Sessions you allow can see your screen and use your mouse and keyboard on this computer. You can pause or turn it off at any time.',

@@ -36,6 +36,7 @@ export async function startApplication(
       ...place.environment,
       DISPLAY,
       RIDAVUZ_ENGINE_BIN: engineProgram,
+      RIDAVUZ_CU_RUNTIME_DIR: fileURLToPath(new URL('../../dist/host/computer-use', import.meta.url)),
       RIDAVUZ_DEBUG_PORT: '0',
       ...options.environment,
     },

@@ -43,7 +43,14 @@ export async function watchPerson(display: Display, moved: () => void): Promise<
       )
     } else if (Object.values(rawKinds).includes(what) && !made.has(event.half(20))) moved()
   })
-  await display.carryOut(found.code, input.selectEvents, words(display.root), halves(1, 0), halves(allDevices, 1), words(mask))
+  await display.carryOut(
+    found.code,
+    input.selectEvents,
+    words(display.root),
+    halves(1, 0),
+    halves(allDevices, 1),
+    words(mask),
+  )
   return off
 }
 

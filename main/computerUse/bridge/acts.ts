@@ -1,0 +1,261 @@
+/** What an agent can do on the person's screen, and what it hears of it. */
+import { homedir } from 'node:os'
+import { basename } from 'node:path'
+import { type Clock, pause } from '#core/clock.ts'
+import { z } from '#core/schema.ts'
+import { whileOn } from '#core/whileOn.ts'
+import { lineOf } from '#core/x11/words.ts'
+import { startApart } from '#main/run/detached.ts'
+import type { Environment } from '#main/run/run.ts'
+import { personEnvironment } from '#main/run/tool.ts'
+import type { Answer } from './line.ts'
+import { type createPrograms, descendsFrom, isNamed, type Program } from './programs.ts'
+import { type May, type PersonScreen, Refusal } from './screen.ts'
+import { wordsOf } from './words.ts'
+
+const place = z.number().int().min(0)
+
+export const Input = z.object({
+  action: z.enum(['look', 'open', 'click', 'drag', 'type', 'keys', 'scroll', 'wait']),
+  text: z.string().max(20_000).optional(),
+  why: z.string().optional(),
+  x: place.optional(),
+  y: place.optional(),
+  to_x: place.optional(),
+  to_y: place.optional(),
+  button: z.enum(['left', 'right', 'middle', 'double']).optional(),
+  amount: z.number().optional(),
+  picture: z.boolean().optional(),
+})
+export type Input = z.infer<typeof Input>
+
+const buttons = { left: 1, middle: 2, right: 3, double: 1 }
+
+/** How long to wait for a first change, for calm after one, and in all. */
+interface Patience {
+  first: number
+  calm: number
+  most: number
+}
+const afterPress: Patience = { first: 500, calm: 250, most: 4000 }
+const forWindow = 20_000
+const mostLines = 80
+
+export interface Session {
+  conversation: string
+  title: string
+  turn: string
+  /** Whose calls these are. */
+  from: object
+  action: string | null
+}
+
+export interface ActNeeds {
+  clock: Clock
+  environment: Environment
+  programs: ReturnType<typeof createPrograms>
+  openScreen(): Promise<PersonScreen>
+  mayUse(conversation: string): May
+  /** Whether the person has allowed it any program. */
+  hasAny(conversation: string): boolean
+  /** The person's screen is used from now on, and they see that. */
+  begin(screen: PersonScreen, session: Session): Promise<void>
+  /** Waits until the person's hands are off. Answers whether they were at it. */
+  untilFree(turn: string, signal: AbortSignal): Promise<boolean>
+  ask(program: Program, why: string, session: Session, signal: AbortSignal): Promise<boolean>
+  allow(program: Program, session: Session): void
+}
+
+export function createActs(needs: ActNeeds) {
+  const { clock, environment, programs, openScreen, untilFree, ask, allow } = needs
+  /** By conversation, the lines that it has heard last. */
+  const heard = new Map<string, ReadonlySet<string>>()
+
+  async function untilCalm(screen: PersonScreen, { first, calm, most }: Patience, signal: AbortSignal) {
+    const until = clock.elapsed() + most
+    const { next, end } = await screen.follow()
+    try {
+      for (let wait = first; clock.elapsed() < until; wait = calm) {
+        const news = next().then(() => true)
+        const time = pause(clock, Math.min(wait, until - clock.elapsed())).then(() => false)
+        if (!(await whileOn(signal, Promise.race([news, time])))) return
+      }
+    } finally {
+      end()
+    }
+  }
+
+  async function linesOf(screen: PersonScreen, may: May): Promise<string[] | null> {
+    const windows = await screen.look()
+    const own = windows.filter(({ program }) => program && !program.refused && may(program))
+    const pids = new Set(own.flatMap(({ pid }) => pid ?? []))
+    return (await wordsOf(environment, [...pids], screen.scale))?.map(lineOf) ?? null
+  }
+
+  const cut = (lines: readonly string[]) => {
+    const left = lines.length - mostLines
+    return [...lines.slice(0, mostLines), ...(left > 0 ? [`… and ${left} more. Scroll, or look at a picture.`] : [])]
+  }
+
+  /** The names of programs alone, until one is allowed. */
+  async function look(screen: PersonScreen, { conversation }: Session, wantsPicture: boolean): Promise<Answer> {
+    const may = needs.mayUse(conversation)
+    const all = (await screen.look()).flatMap(({ program, isLoose }) => (program && !isLoose ? program : []))
+    const names = (wanted: boolean) => [
+      ...new Set(all.flatMap((program) => (!program.refused && may(program) === wanted ? program.name : []))),
+    ]
+    const others = names(false).length
+      ? `Also open, for which open would have to ask the person: ${names(false).join(', ')}.`
+      : ''
+    if (!names(true).length) return { text: others || 'No program is open there that you could use.' }
+    const lines = wantsPicture ? null : await linesOf(screen, may)
+    if (lines?.length) {
+      heard.set(conversation, new Set(lines))
+      return { text: [...cut(lines), others].filter(Boolean).join('\n') }
+    }
+    const size = `${screen.width} x ${screen.height}`
+    return {
+      text: [`The person’s screen, ${size}; what you may not see is grey.`, others].filter(Boolean).join('\n'),
+      picture: await screen.picture(may),
+    }
+  }
+
+  async function tellNews(screen: PersonScreen, { conversation }: Session, wasAway: boolean): Promise<Answer> {
+    const lines = (await linesOf(screen, needs.mayUse(conversation))) ?? []
+    const before = heard.get(conversation)
+    heard.set(conversation, new Set(lines))
+    const fresh = lines.filter((line) => !before?.has(line))
+    const news = fresh.length
+      ? `New on the screen:\n${cut(fresh).join('\n')}`
+      : lines.length
+        ? 'Nothing new stands there.'
+        : 'What came of it no program says in words: look.'
+    const person = wasAway ? 'The person was at their screen meanwhile, so other things may have changed there.\n' : ''
+    return { text: person + news }
+  }
+
+  /** Brings forward what is open already. */
+  async function open(session: Session, input: Input, signal: AbortSignal): Promise<Answer> {
+    const name = needed(input.text, 'text: the name of a program')
+    const screen = await openScreen()
+    const may = needs.mayUse(session.conversation)
+    /** The application runs in a browser that the person may have too. */
+    async function findOpen() {
+      const found = (await screen.look()).filter(
+        ({ program, isLoose }) => program && !isLoose && isNamed(program, name),
+      )
+      return found.findLast(({ program }) => !program!.refused) ?? found.at(-1)
+    }
+    const there = await findOpen()
+    const launch = there ? null : programs.find(name)
+    if (!there && !launch) throw new Refusal(`There is no program “${name}”. open takes the name of one, nothing else.`)
+    const program = there?.program ?? { key: launch!.file, name: launch!.name, refused: null }
+    if (program.refused) throw new Refusal(program.refused)
+    if (!may(program)) {
+      const why = needed(input.why, 'why: what you want to do there, for the person to read').slice(0, 500)
+      if (!(await ask(program, why, session, signal))) {
+        throw new Refusal(`The person hasn’t allowed ${program.name}. Go on without it, or say why you need it.`)
+      }
+      allow(program, session)
+    }
+    await needs.begin(screen, session)
+    const wasAway = await untilFree(session.turn, signal)
+    const again = await findOpen()
+    if (again) screen.forward(again.inner)
+    else if (launch) await begin(screen, launch, session, signal)
+    else throw new Refusal(`${program.name} has been closed meanwhile.`)
+    await untilCalm(screen, { first: 2000, calm: 500, most: 10_000 }, signal)
+    return tellNews(screen, session, wasAway)
+  }
+
+  /** What was allowed is the program whose window comes, by whatever other one it was started. */
+  async function begin(
+    screen: PersonScreen,
+    { file, args, name }: NonNullable<ReturnType<typeof programs.find>>,
+    session: Session,
+    signal: AbortSignal,
+  ) {
+    const pid = await startApart(file, args, { folder: homedir(), environment: personEnvironment(environment) })
+    if (pid === null) throw new Refusal(`${name} can’t be started.`)
+    for (const until = clock.elapsed() + forWindow; clock.elapsed() < until; await whileOn(signal, pause(clock, 200))) {
+      const found = (await screen.look()).findLast(
+        (one) =>
+          one.program &&
+          !one.isLoose &&
+          one.pid !== null &&
+          (descendsFrom(one.pid, pid) || isNamed(one.program, name) || isNamed(one.program, basename(file))),
+      )
+      if (!found) continue
+      if (found.program!.refused) throw new Refusal(found.program!.refused)
+      allow(found.program!, session)
+      screen.forward(found.inner)
+      return
+    }
+    throw new Refusal(`${name} was started, but shows no window.`)
+  }
+
+  async function act(session: Session, input: Input, signal: AbortSignal): Promise<Answer> {
+    if (!needs.hasAny(session.conversation))
+      throw new Refusal('No program is allowed yet. open asks the person for one.')
+    const screen = await openScreen()
+    const may = needs.mayUse(session.conversation)
+    const [x, y] = [input.x, input.y]
+    const at = x === undefined || y === undefined ? null : placeOn(screen, x, y)
+    await needs.begin(screen, session)
+    let wasAway = await untilFree(session.turn, signal)
+    let giveBack: (() => unknown) | null = null
+    /** Between two pieces of a long text, the person may have taken over. */
+    const withKeys = async (work: Parameters<PersonScreen['withKeys']>[2]) => {
+      giveBack = await screen.withKeys(
+        may,
+        async () => {
+          wasAway = (await untilFree(session.turn, signal)) || wasAway
+        },
+        work,
+      )
+    }
+    const ways: Record<Exclude<Input['action'], 'look' | 'open'>, () => unknown> = {
+      click: () =>
+        screen.press(may, needed(at, 'x and y'), buttons[input.button ?? 'left'], input.button === 'double' ? 2 : 1),
+      drag: () =>
+        screen.drag(
+          may,
+          needed(at, 'x and y'),
+          placeOn(screen, needed(input.to_x, 'to_x'), needed(input.to_y, 'to_y')),
+          signal,
+        ),
+      type: () => withKeys((typing, pressing) => typing.type(needed(input.text, 'text'), signal, pressing)),
+      keys: () => withKeys((typing, pressing) => typing.press(needed(input.text, 'text'), pressing)),
+      scroll() {
+        const turns = Math.max(-50, Math.min(50, Math.round(input.amount ?? 3)))
+        return screen.press(may, at, turns < 0 ? 4 : 5, Math.abs(turns))
+      },
+      wait: () => {},
+    }
+    const most = Math.max(0, Math.min(input.amount ?? 10, 120)) * 1000
+    try {
+      await ways[input.action as keyof typeof ways]()
+      await untilCalm(screen, input.action === 'wait' ? { first: most, calm: 500, most } : afterPress, signal)
+    } finally {
+      // A program that is slow would read the last of them otherwise.
+      await (giveBack as (() => unknown) | null)?.()
+    }
+    return tellNews(screen, session, wasAway)
+  }
+
+  return async (input: Input, session: Session, signal: AbortSignal): Promise<Answer> => {
+    if (input.action === 'look') return look(await openScreen(), session, input.picture ?? false)
+    if (input.action === 'open') return open(session, input, signal)
+    return act(session, input, signal)
+  }
+}
+
+function needed<Value>(value: Value | null | undefined, name: string): Value {
+  if (value === undefined || value === null || value === '') throw new Refusal(`This needs ${name}.`)
+  return value
+}
+
+function placeOn(screen: PersonScreen, x: number, y: number): [number, number] {
+  if (x < screen.width && y < screen.height) return screen.place(x, y)
+  throw new Refusal(`The screen has only ${screen.width} x ${screen.height} places.`)
+}

@@ -1,0 +1,310 @@
+/**
+ * The bridge to the person's own screen: the only one that touches it. It asks them for each program, stops as soon as they
+ * take the mouse, and shows nothing that wasn't allowed.
+ *
+ *   line.ts      how Engines reach it          screen.ts      eyes and hands, each press checked
+ *   acts.ts      what an agent can do there    programs.ts    which program is which
+ *   mark.ts      the line around the screen    words.ts       what stands there, in words
+ */
+import { randomUUID } from 'node:crypto'
+import { onTheBeat, pause, systemClock } from '#core/clock.ts'
+import type { PendingConsent } from '#core/records/computerUse.ts'
+import { z } from '#core/schema.ts'
+import { createSignal } from '#core/signal.ts'
+import { whileOn } from '#core/whileOn.ts'
+import { personsDisplay } from '#desktop/system/display.ts'
+import type { BridgeNeeds, ComputerUseBridge, ComputerUseBridgeStatus } from '#main/computerUse/bridge.ts'
+import { createActs, Input, type Session } from './acts.ts'
+import { listen } from './line.ts'
+import { showMark } from './mark.ts'
+import { createPrograms, type Program } from './programs.ts'
+import { letGoOfAll, openPersonScreen, type PersonScreen, Refusal } from './screen.ts'
+
+/** Which conversation asks, as the Engine says. */
+const About = z.object({ conversation: z.string(), title: z.string(), turn: z.string() })
+
+const consentPatience = 5 * 60_000
+/** So long the person's hands have to rest before the agent begins. */
+const restMs = 1000
+const pointerMs = 100
+/** Without any call. */
+const screenRestMs = 60_000
+
+const stopped =
+  'The person has ended the use of their screen for this turn. Go on without it, or end and say why you need it.'
+
+export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUseBridge> {
+  const { environment, hostTranslate, logError, onStateChange } = needs
+  const clock = systemClock
+  const programs = createPrograms(environment)
+  /** By conversation, the programs that the person has allowed, by their keys. */
+  const allowed = new Map<string, Map<string, string>>()
+  const sessions = new Map<string, Session>()
+  const stoppedTurns = new Set<string>()
+  const news = createSignal()
+  let line: Awaited<ReturnType<typeof listen>> | null = null
+  let screen: Promise<PersonScreen> | null = null
+  let mark: Awaited<ReturnType<typeof showMark>> | null = null
+  let isPaused = false
+  /** The person's hands have rested: from now on they take over. */
+  let isArmed = false
+  let touchedAt = Number.NEGATIVE_INFINITY
+  let calls = 0
+  /** What still runs was told to end. */
+  let isEnding = false
+  let control = new AbortController()
+  let cancelRest = () => {}
+  let question: { consent: PendingConsent; decide(allow: boolean): void } | null = null
+
+  const status = (): ComputerUseBridgeStatus => ({
+    running: line !== null,
+    mode: line === null ? 'stopped' : isPaused ? 'paused' : 'ready',
+    cleanupPending: isEnding,
+    sessions: [...sessions.values()].map(({ conversation, action }) => ({
+      sessionId: conversation,
+      target: [...(allowed.get(conversation)?.values() ?? [])].join(', ') || null,
+      mode: isPaused ? 'paused' : 'ready',
+      action,
+    })),
+    pendingConsent: question?.consent ?? null,
+  })
+
+  function changed() {
+    news.tell()
+    onStateChange(status())
+    return status()
+  }
+
+  const next = () =>
+    new Promise<void>((done) => {
+      const off = news.on(() => {
+        off()
+        done()
+      })
+    })
+
+  // The screen, for as long as somebody uses it --------------------------------------------------------------------------
+
+  function openScreen(): Promise<PersonScreen> {
+    screen ??= (async () => {
+      const display = await personsDisplay(environment)
+      if (!display) throw new Error('The person’s screen can’t be reached.')
+      const opened = await openPersonScreen({ display, clock, programs })
+      opened.onPerson(touched)
+      display.onEnd(() => {
+        screen = null
+        mark = null
+        endSessions(() => true)
+      })
+      return opened
+    })()
+    screen.catch(() => (screen = null))
+    return screen
+  }
+
+  function touched() {
+    touchedAt = clock.elapsed()
+    if (!isArmed || isPaused || sessions.size === 0) return
+    isPaused = true
+    mark?.say('paused')
+    changed()
+  }
+
+  async function followPointer(of: PersonScreen) {
+    while (sessions.size > 0 && !of.display.ended) {
+      await of.comparePointer().catch(() => {})
+      await pause(clock, pointerMs)
+    }
+  }
+
+  function restLater() {
+    cancelRest()
+    if (calls > 0 || sessions.size > 0 || !screen) return
+    cancelRest = clock.after(onTheBeat(clock, screenRestMs), () => void screen?.then((one) => one.end()))
+  }
+
+  // Who uses it -----------------------------------------------------------------------------------------------------------
+
+  async function beginSession(of: PersonScreen, session: Session) {
+    const isFirst = sessions.size === 0
+    sessions.set(session.conversation, session)
+    if (isFirst) {
+      isArmed = false
+      void followPointer(of)
+      mark ??= await showMark(of.display, clock, of.own)
+    }
+    changed()
+  }
+
+  function endSessions(which: (session: Session) => boolean) {
+    const ending = [...sessions.values()].filter(which)
+    if (!ending.length) return
+    for (const { conversation } of ending) sessions.delete(conversation)
+    if (sessions.size === 0) {
+      isPaused = false
+      mark?.end()
+      mark = null
+    }
+    changed()
+    restLater()
+  }
+
+  /** Answers whether the person was at it meanwhile. */
+  async function untilFree(turn: string, signal: AbortSignal): Promise<boolean> {
+    for (let hasWaited = false; ; ) {
+      signal.throwIfAborted()
+      if (stoppedTurns.has(turn)) throw new Refusal(stopped)
+      const rest = restMs - (clock.elapsed() - touchedAt)
+      if (isPaused) {
+        hasWaited = true
+        await whileOn(signal, next())
+      } else if (!isArmed && rest > 0) {
+        await whileOn(signal, Promise.race([pause(clock, rest), next()]))
+      } else {
+        isArmed = true
+        return hasWaited
+      }
+    }
+  }
+
+  /** One question after another. No answer is none. */
+  async function ask(program: Program, reason: string, { conversation, title, turn }: Session, signal: AbortSignal) {
+    while (question) {
+      await whileOn(signal, next())
+      if (stoppedTurns.has(turn)) throw new Refusal(stopped)
+    }
+    if (allowed.get(conversation)?.has(program.key)) return true
+    let cancel = () => {}
+    const answer = new Promise<boolean>((decide) => {
+      cancel = clock.after(consentPatience, () => decide(false))
+      question = {
+        decide,
+        consent: {
+          id: randomUUID(),
+          expiresAt: clock.now() + consentPatience,
+          headline: hostTranslate('computer_use.ask', { conversation: title, program: program.name }),
+          reason,
+          lines: [hostTranslate('computer_use.ask.sees'), hostTranslate('computer_use.ask.takes_over')],
+        },
+      }
+    })
+    changed()
+    try {
+      return await whileOn(signal, answer)
+    } finally {
+      cancel()
+      question = null
+      changed()
+    }
+  }
+
+  function allow(program: Program, { conversation }: Session) {
+    const own = allowed.get(conversation) ?? new Map<string, string>()
+    allowed.set(conversation, own.set(program.key, program.name))
+  }
+
+  const acts = createActs({
+    ...{ clock, environment, programs, openScreen, untilFree, ask, allow },
+    mayUse: (conversation: string) => (program: Program) => allowed.get(conversation)?.has(program.key) ?? false,
+    hasAny: (conversation) => allowed.has(conversation),
+    begin: beginSession,
+  })
+
+  async function answer(name: string, input: unknown, about: unknown, from: object, signal: AbortSignal) {
+    const session: Session = { ...About.parse(about), from, action: null }
+    if (name === 'turn_over') {
+      stoppedTurns.delete(session.turn)
+      endSessions(({ turn }) => turn === session.turn)
+      return { text: 'Done.' }
+    }
+    if (stoppedTurns.has(session.turn)) throw new Refusal(stopped)
+    calls++
+    cancelRest()
+    try {
+      const given = Input.parse(input)
+      const running = sessions.get(session.conversation)
+      if (running) {
+        running.action = given.action
+        changed()
+      }
+      return await acts(given, running ?? session, AbortSignal.any([signal, control.signal]))
+    } finally {
+      calls--
+      news.tell()
+      const running = sessions.get(session.conversation)
+      if (running?.action) {
+        running.action = null
+        changed()
+      }
+      restLater()
+    }
+  }
+
+  /** Ends the use for the turns that run, and completes once nothing is held any more. */
+  async function stopControl() {
+    for (const { turn } of sessions.values()) stoppedTurns.add(turn)
+    control.abort(new Refusal(stopped))
+    control = new AbortController()
+    isEnding = calls > 0
+    endSessions(() => true)
+    while (calls > 0) await next()
+    isEnding = false
+    return changed()
+  }
+
+  return {
+    socketPath: needs.socketPath,
+    status,
+    async start() {
+      if (line) return status()
+      const display = await personsDisplay(environment)
+      if (!display) throw new Error('The person’s screen can’t be reached.')
+      // What a killed host has held stays pressed until somebody lets go.
+      await letGoOfAll(display)
+      display.end()
+      line = await listen(needs.socketPath, {
+        mayEnter: needs.mayEnter,
+        answer: ({ name, input, about }, from, signal) => answer(name, input, about, from, signal),
+        gone: (from) => endSessions((session) => session.from === from),
+      })
+      return status()
+    },
+    async stop() {
+      const last = line
+      line = null
+      await stopControl()
+      await last?.end().catch((error) => logError('Computer Use line', error))
+      cancelRest()
+      await screen?.then(
+        (one) => one.end(),
+        () => {},
+      )
+      return status()
+    },
+    async pause() {
+      if (sessions.size > 0) isPaused = true
+      mark?.say('paused')
+      return changed()
+    },
+    async resume() {
+      isPaused = false
+      isArmed = false
+      mark?.say('ready')
+      return changed()
+    },
+    stopControl,
+    async revokeAll() {
+      allowed.clear()
+      return stopControl()
+    },
+    respondConsent(id, allow) {
+      if (question?.consent.id === id) {
+        question.decide(allow)
+        // The button was pressed by the hands that have to rest now.
+        isArmed = false
+        touchedAt = clock.elapsed()
+      }
+      return { state: status() }
+    },
+  }
+}
