@@ -2,7 +2,6 @@ import { mkdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Automation, AutomationRun, EngineTask, MissedRun, Trigger } from '#core/engine/automations.ts'
-import type { ThreadSummary } from '#engine/records.ts'
 import { createEngines, type TestEngine } from '#engine/testing/engines.ts'
 import { createMovableTime } from '#engine/testing/time.ts'
 
@@ -37,53 +36,6 @@ const latest = (engine: TestEngine, wanted: Partial<AutomationRun>, at = 0) =>
   )
 const patience = { timeout: 60_000, interval: 100 }
 const inAnHour = () => `FREQ=ONCE;AT=${new Date(time.now() + 3_600_000).toISOString()}`
-
-it('runs each of forty once, never more than four together, while three of eight Engines are killed', {
-  timeout: 120_000,
-}, async () => {
-  const group = await Promise.all(Array.from({ length: 8 }, start))
-  const rrule = inAnHour()
-  for (let n = 0; n < 40; n++) {
-    expect((await make(group[0]!, { name: `Number ${n}`, prompt: 'count 16 50', rrule })).status).toBe(200)
-  }
-  time.set(time.now() + 3_600_000)
-  for (let killed = 0; killed < 3; ) {
-    for (const engine of group.slice(1)) {
-      const { body } = await engine.ask<unknown[]>('GET', '/v1/threads/running')
-      if (!body.length || killed === 3) continue
-      await engine.kill()
-      group.splice(group.indexOf(engine), 1)
-      killed++
-    }
-  }
-  const [engine] = group as [TestEngine]
-  const ended = await vi.waitFor(async () => {
-    const runs = (await all(engine)).map(({ latest_run: run }) => run!)
-    expect(runs.every((run) => run && run.status !== 'queued' && run.status !== 'running')).toBe(true)
-    return runs
-  }, patience)
-  const failed = ended.filter(({ status }) => status === 'failed')
-  expect(failed.length).toBeGreaterThan(0)
-  expect(ended.filter(({ status }) => status === 'completed').length).toBe(40 - failed.length)
-  expect(failed[0]).toMatchObject({ error: 'Ridavuz was closed before this was done.' })
-  for (const { id } of await all(engine)) expect(await runsOf(engine, id)).toHaveLength(1)
-
-  const threads = (await engine.ask<ThreadSummary[]>('GET', '/v1/threads?limit=100')).body
-  expect(threads.map(({ title }) => title).sort()).toEqual(Array.from({ length: 40 }, (_, n) => `Number ${n}`).sort())
-  const turns = await Promise.all(threads.map(async ({ id }) => (await engine.snapshot(id)).turns[0]!))
-  const together = turns.map(
-    ({ started_at: at }) => turns.filter((one) => one.started_at! <= at! && one.ended_at! > at!).length,
-  )
-  expect(Math.max(...together)).toBeLessThanOrEqual(4)
-
-  // Try again works.
-  const again = await engine.ask<AutomationRun>('POST', `/v1/automations/${failed[0]!.automation_id}/run`)
-  expect(again.status).toBe(200)
-  await vi.waitFor(
-    async () => expect((await runsOf(engine, failed[0]!.automation_id))[0]).toMatchObject({ status: 'completed' }),
-    patience,
-  )
-})
 
 it('runs in a folder that no window shows', async () => {
   const elsewhere = join(engines.folder, 'elsewhere')

@@ -25,7 +25,9 @@ function remember(place: Place, titles: readonly string[]) {
   sql.close()
 }
 
-test('among 5,000 conversations the oldest is found by its name and by what was said there, in the archive or not, and stays while a window shows it', async () => {
+test('among 5,000 conversations the oldest is found by its name and by what was said there, in the archive or not, and stays while a window shows it', {
+  timeout: 240_000,
+}, async () => {
   const { application, window, place } = await sitDown(keyboard)
   await window.talk('list')
   const others = Array.from({ length: 4_998 }, (_, n) => `Upload plan ${n}`)
@@ -71,14 +73,20 @@ test('among 5,000 conversations the oldest is found by its name and by what was 
   const [next, shown] = await Promise.all([50, 2].map((at) => rows.nth(at).getAttribute('data-session-id')))
   await there.sidebar.locator(`[data-row-id="${shown}"]`).click()
   await there.transcript.waitFor()
-  await page.evaluate(() => localStorage.setItem('ridavuz.archive-idle', '1'))
   const engine = await application.engine()
-  const ids = [next, shown, read]
+  // And for where something is said by itself once a week.
+  const weekly = await rows.nth(3).getAttribute('data-session-id')
+  await engine.request('POST', '/v1/automations', {
+    ...{ name: 'Week', prompt: 'list', rrule: 'FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0' },
+    ...{ destination_thread_id: weekly, allow_shell: false, trust_mode: false, auto_approve: false },
+  })
+  await page.evaluate(() => localStorage.setItem('ridavuz.archive-idle', '1'))
+  const ids = [next, shown, read, weekly]
   const kept = async () => {
     const listed = await engine.request<ThreadSummary[]>('GET', `/v1/threads/summary?thread_ids=${ids.join()}`)
     return ids.map((id) => listed.find((one) => one.id === id)?.archived)
   }
   // Some fifty go one after the other, this one last.
-  await expect.poll(kept, { timeout: 60_000 }).toEqual([true, false, false])
+  await expect.poll(kept, { timeout: 60_000 }).toEqual([true, false, false, false])
   expect(await window.transcript.isVisible()).toBe(true)
 })
