@@ -25,7 +25,7 @@ import { createSignIns } from './signIn/signIn.ts'
 export interface AccountNeeds
   extends Pick<EngineNeeds, 'clock' | 'fetch' | 'send' | 'random' | 'environment' | 'secrets'> {
   shell: { app: Pick<Shell['app'], 'onWake'>; outside: Pick<Shell['outside'], 'openUrl'> }
-  build: { packaged: boolean }
+  build: { packaged: boolean; accounts?: boolean }
   texts: Pick<HostTexts, 'hostTranslate' | 'currentLocale'>
   /** Recorded work is played back: no Engine keeps an account. */
   replay: boolean
@@ -39,7 +39,7 @@ export type Account = ReturnType<typeof createAccount>
 export function createAccount(needs: AccountNeeds) {
   const { shell, clock, fetch, environment, texts, replay, build } = needs
   const { logError } = needs.services
-  const platform = createPlatform({ environment, packaged: build.packaged, fetch })
+  const platform = createPlatform({ environment, build, fetch })
   const api = platform.platformBaseUrl()
   const held = createHeldSecrets(needs.secrets)
   const askPlatform = createAsk(sendByFetch(platform.platformFetch), clock)

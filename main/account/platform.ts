@@ -2,7 +2,7 @@
 import type { Fetch } from '#main/engine/handshake.ts'
 import type { Environment } from '#main/run/run.ts'
 
-/** The platform of installed programs, and the site on which its people sign in. The Engine means the same platform. */
+/** The platform of installed programs that have one, and the site on which its people sign in. The Engine means the same. */
 export const platformApiOrigin = 'https://api.ridavuz.invalid'
 export const platformWebOrigin = 'https://account.ridavuz.invalid'
 
@@ -15,14 +15,16 @@ export const isLocalOrigin = ({ protocol, hostname, port }: URL) =>
 
 export interface PlatformNeeds {
   environment: Environment
-  packaged: boolean
+  build: { packaged: boolean; accounts?: boolean }
   fetch: Fetch
 }
 
 export type Platform = ReturnType<typeof createPlatform>
 
-export function createPlatform({ environment, packaged, fetch }: PlatformNeeds) {
-  const base = packaged ? new URL(platformApiOrigin) : namedPlatform(environment.RIDAVUZ_PLATFORM_URL)
+export function createPlatform({ environment, build, fetch }: PlatformNeeds) {
+  const { packaged, accounts } = build
+  const installed = accounts ? new URL(platformApiOrigin) : null
+  const base = packaged ? installed : namedPlatform(environment.RIDAVUZ_PLATFORM_URL)
   const platformFetch: Fetch = (url, options) => fetch(url, { ...options, credentials: 'omit', redirect: 'error' })
 
   return {

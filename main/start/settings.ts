@@ -32,9 +32,11 @@ export interface ThisBuild extends Build {
   /** Where its updates come from: the address of a folder, and the public key that they are signed with. */
   updates?: { url: string; key: string }
   reviewAction?: string | undefined
+  /** There is a platform for those who have it: only then can they sign in. */
+  accounts?: boolean
 }
 
-/** A packaged program has a `build.json` beside its script, which says its name and the addresses that it knows. Without one this is a checkout, and the environment says them. */
+/** A packaged program has a `build.json` beside its script, which says its name, the addresses that it knows and whether there are accounts. Without one this is a checkout, and the environment says them. */
 export function readBuild(
   folder: string,
   system: NodeJS.Platform = process.platform,
@@ -46,8 +48,20 @@ export function readBuild(
     const reviewAction = environment.RIDAVUZ_REVIEW_ACTION
     return { packaged: false, resources: null, name: 'Ridavuz', version, platform, reviewAction }
   }
-  const { name, updates, reviewAction } = JSON.parse(note) as Pick<ThisBuild, 'name' | 'updates' | 'reviewAction'>
-  return { packaged: true, resources: folder, name, version, platform, updates, reviewAction }
+  const { name, updates, reviewAction, accounts } = JSON.parse(note) as Pick<
+    ThisBuild,
+    'name' | 'updates' | 'reviewAction' | 'accounts'
+  >
+  return {
+    packaged: true,
+    resources: folder,
+    name,
+    version,
+    platform,
+    updates,
+    reviewAction,
+    accounts: accounts === true,
+  }
 }
 
 /**

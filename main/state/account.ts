@@ -17,6 +17,8 @@ export interface AccountView {
 }
 
 export interface StateAccount {
+  /** Null without a platform. */
+  platformBaseUrl(): URL | null
   accountView(engine: EngineSupervisor | null): AccountView
   accountIdOf(engine: EngineSupervisor | null): string | null
   captureAccountFence(engine: EngineSupervisor | null): AccountFence

@@ -30,6 +30,7 @@ function createTestStates({ environment = {}, ...options }: TestOptions = {}) {
     uuid: () => `id-${++ids}`,
     statfs: async (path) => ({ bavail: path === all.userData ? free.userData : free.folder, bsize: 100 * 1024 * 1024 }),
     account: {
+      platformBaseUrl: () => null,
       accountView: (engine) => ({ signedIn: !!read.get(engine), person: read.get(engine) ?? null }),
       accountIdOf: (engine) => read.get(engine)?.id ?? null,
       captureAccountFence(engine) {

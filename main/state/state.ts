@@ -88,6 +88,7 @@ export function createHostStates(needs: HostStatesNeeds) {
       engine: engineView(window),
       account: accountState(window),
       stateRevision,
+      ...(account.platformBaseUrl() !== null && { platform: true }),
       workspace: window.folder,
       ...(scratchFolder !== null && { scratchFolder }),
       ...(scratchFolder !== null && scratchFolder === window.folder && { homeFolder: true }),

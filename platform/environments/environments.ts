@@ -46,7 +46,7 @@ export function createEnvironments({ store, now }: { store: Store; now(): string
     of(owner: Person): Environment[] {
       return store.write(() => {
         const isNew = !store.get('select 1 as some from environments where owner = ?', owner.id)
-        if (isNew) add(owner, { name: 'Cloud', repositories: [] })
+        if (isNew) add(owner, { name: 'Scratch', repositories: [] })
         return store
           .all<Row>(`select ${columns} from environments where owner = ? and archived = 0 order by n`, owner.id)
           .map(read)

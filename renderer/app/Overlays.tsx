@@ -1,9 +1,14 @@
 import { type ReactNode, useSyncExternalStore } from 'react'
+import { useKeyAsk } from '#renderer/composer/models/cloud/keyAsk.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useConnectRequest } from '#renderer/foundation/routes/connect.ts'
 import { readHash, subscribeHash } from '#renderer/foundation/routes/hash.ts'
 import { ConnectHost } from '#renderer/shell/slots.ts'
 import type { PageKind } from './pageKind.ts'
-import { CloudKeyHost, useKeyAsk } from './slots.ts'
+
+const CloudKeyHost = lazyPart(
+  async () => (await import('#renderer/composer/models/cloud/CloudKeyHost.tsx')).CloudKeyHost,
+)
 
 const isSettings = (hash: string) => /^#\/settings(?:$|[/?])/.test(hash)
 

@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { setAssistiveTech } from '#renderer/foundation/kept/appearance.ts'
+import { withoutPlatform } from '#renderer/foundation/page/host.ts'
 import { installLanguage } from '#renderer/foundation/page/language.ts'
 import { installAppearanceEngine } from '#renderer/foundation/page/look/appearance.ts'
 import { installGlassLevel } from '#renderer/foundation/page/look/glass.ts'
@@ -46,6 +47,7 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
     hearAssistiveTech(pushed)
   })
   if (state) hearAssistiveTech(state)
+  if (state && !state.platform) withoutPlatform()
   // The first picture is a whole one. What can't be fetched now is tried again when it is drawn.
   const parts = kind === 'main' ? [MainWindow.load(), loadSlot(SidebarSlot), loadSlot(ConversationSlot)] : []
   await Promise.all([installLanguage().ready, Promise.allSettled(parts)])

@@ -3,12 +3,7 @@
  * and takes the slot away.
  */
 import type { ReactNode } from 'react'
-import { componentSlot, slot } from '#renderer/foundation/slots.ts'
-
-/** The dialog that asks for a key of a cloud computer. */
-export const CloudKeyHost = componentSlot()
-/** A hook: what it is asked for. */
-export const useKeyAsk = slot((): object | null => null)
+import { componentSlot } from '#renderer/foundation/slots.ts'
 
 /** Keeps what is changed in the settings and not saved, for one person and one sign-in. */
 export const UnsavedEditsProvider = componentSlot<{ owner: string; children: ReactNode }>(({ children }) => children)

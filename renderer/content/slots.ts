@@ -16,12 +16,3 @@ export const hasWorkPane = slot((_pane: 'editor' | 'terminal' | 'browser'): bool
 
 /** A hook. */
 export const useActiveSessionInCloud = slot(() => ({ inCloud: false, known: true }))
-
-export const SignInAskPopover = componentSlot<{
-  open: boolean
-  onOpenChange(open: boolean): void
-  anchor: HTMLElement | null
-  title: string
-  body: string
-  onSignedIn(): void
-}>()

@@ -9,7 +9,6 @@ import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import { type CrewRegistry, emptyCrew } from './notices/crewTypes.ts'
 import type { ConversationPane, CustomizePage } from './routes/routes.ts'
-import type { CloudComputers } from './thread/commands/cloudComputers.ts'
 import type { TurnSignal, VuzezAct } from './thread/types.ts'
 
 const contents = new WeakMap<object, unknown>()
@@ -83,8 +82,6 @@ export const newThreadDefaults = slot((): { permission_posture?: string; mode?: 
 export const unsavedFiles = slot(async (_person: string | null, _folder: string | null): Promise<string[]> => [])
 /** Why a mode wasn't taken, from the Engine's answer; null for other reasons. */
 export const modeRefusalCodeText = slot((_body: unknown): string | null => null)
-/** Who can start the computers that shared conversations work on. */
-export const cloudComputers = slot((): CloudComputers | undefined => undefined)
 
 // The Vuzez --------------------------------------------------------------------------------------------------------------
 

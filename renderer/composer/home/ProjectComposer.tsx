@@ -20,7 +20,7 @@ interface Props {
 
 /** Conversations of a project begin in one of its cloud environments. */
 export function ProjectComposer({ page, project, row, composerRef, children }: Props) {
-  const isClosed = useCloudLaunchClosed(project)
+  const isClosed = useCloudLaunchClosed()
   const isReady = page.facts.start.environment !== null
   return (
     <div className={styles.project} data-project-composer={isReady ? 'ready' : 'disabled'}>

@@ -147,6 +147,7 @@ function sendInCloud(needs: HomeSendNeeds, { start, project, host }: Page, hando
   if (!host.account.person || !host.account.incarnation) return failure()
   const { draft, scope, isSameAccount } = handover
   return startInCloud({
+    api: needs.api,
     start,
     project,
     draft,

@@ -73,7 +73,7 @@ function firstName({ person, expired }: HostState['account']): string | null {
 
 export function homeDraftKey(host: HostState, start: StartPlace, project?: HomeProject): string {
   const place = isCloudPlace(start)
-    ? `environment:${start.environment?.id ?? start.place?.slice('cloud:'.length)}|${start.branch ?? ''}`
+    ? `environment:${start.environment?.id ?? start.place?.slice('cloud:'.length)}`
     : `folder:${chosenFolder(host) ?? ''}`
   return project ? `new:project:${project.id}:${place}` : `new:${place}`
 }

@@ -10,7 +10,7 @@ import { recentRows } from './RecentSessions.tsx'
 
 const usual: HomeFacts = {
   host: hostState(),
-  start: { place: 'this-mac', environment: null, branch: null, places: [] },
+  start: { place: 'this-mac', environment: null, branch: null, places: false },
   config: { model: 'tern', effort: null, permission: null },
   workspace: { folder: '/work', trusted: true, branch: null, repo: false, missing: false },
   trustSkipped: false,

@@ -20,7 +20,7 @@ export function useRunsInRow({ facts }: HomePage, modeMenu: ReactNode, project?:
   // The folder is named while it loads too: a row that came and went would move the field under the person's hands.
   const hasFolder = isLocal && HOST_CAN.folders
   const hasPlaces = isFilled(PlacesSlot)
-  const hasWhere = isFilled(WherePicker) && !(isLocal && !HOST_CAN.thisComputer && start.places.length === 0)
+  const hasWhere = isFilled(WherePicker) && !(isLocal && !HOST_CAN.thisComputer && !start.places)
   const checkout = isFilled(CheckoutMenu) && isLocal && HOST_CAN.thisComputer && !host.homeFolder && host.workspace
   const modes = hasAgent ? null : modeMenu
   if (!hasFolder && !hasWhere && !(checkout && branch) && !modes) return null

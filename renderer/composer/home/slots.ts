@@ -1,4 +1,5 @@
 /** What the home page shows and calls of features above it. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
 import { componentSlot, slot } from '#renderer/foundation/slots.ts'
 import type { ModelFields, ThreadCommands } from '#renderer/foundation/thread/types.ts'
@@ -16,6 +17,9 @@ export const openNewWorkspaceDialog = slot(() => {})
 export interface HomeProject {
   id: string
   name: string
+  /** "owner/name" */
+  defaultRepo?: string | null
+  defaultBranch?: string | null
 }
 
 /** Where a conversation that begins now would run. */
@@ -25,15 +29,15 @@ export interface StartPlace {
   /** Null too where the place names one that is gone. */
   environment: { id: string; name: string } | null
   branch: string | null
-  /** The cloud places that could be chosen. */
-  places: readonly unknown[]
+  /** There are cloud places to choose. */
+  places: boolean
 }
 
-const here: StartPlace = { place: 'this-mac', environment: null, branch: null, places: [] }
+const here: StartPlace = { place: 'this-mac', environment: null, branch: null, places: false }
 
 /** These two are hooks. */
 export const useStartPlace = slot((_project?: HomeProject): StartPlace => here)
-export const useCloudLaunchClosed = slot((_project?: HomeProject) => false)
+export const useCloudLaunchClosed = slot(() => false)
 export const WherePicker = componentSlot<{ size: 'chip'; project?: HomeProject | undefined }>()
 export const openEnvironmentsSheet = slot(() => {})
 
@@ -45,6 +49,7 @@ export interface CloudModel {
 }
 
 export interface CloudStart {
+  api: HostApi
   start: StartPlace
   project: HomeProject | undefined
   draft: PreparedDraft

@@ -14,7 +14,10 @@ function draftPlace(facts: DraftFacts, project?: HomeProject) {
   const person = host.account.person?.id ?? null
   const draftKey = homeDraftKey(host, start, project)
   const placing = isUnplaced(facts, project) ? 'unplaced' : isPlaceGone(start) ? 'gone' : 'placed'
-  return { draftKey, scope: draftScope(person, draftKey), placing, owner: JSON.stringify([person, project?.id]) }
+  return {
+    ...{ draftKey, scope: draftScope(person, draftKey), placing, owner: JSON.stringify([person, project?.id]) },
+    ...{ folder: chosenFolder(host), inCloud: start.place?.startsWith('cloud:') === true },
+  }
 }
 
 /**
@@ -35,8 +38,12 @@ function noteFolder({ scope, placing }: DraftPlace, { host }: DraftFacts, projec
 
 type DraftPlace = ReturnType<typeof draftPlace>
 
-const isPlacing = (before: DraftPlace, now: DraftPlace) =>
-  before.scope !== now.scope && before.owner === now.owner && before.placing === 'unplaced' && now.placing === 'placed'
+function isPlacing(before: DraftPlace, now: DraftPlace) {
+  if (before.scope === now.scope || before.owner !== now.owner || now.placing !== 'placed') return false
+  // Whoever sends a message to the cloud instead, or back, has chosen that for the words that they see.
+  const isElsewhere = before.folder === now.folder && (before.inCloud || now.inCloud)
+  return before.placing === 'unplaced' || isElsewhere
+}
 
 export function useDraftPlace(facts: DraftFacts, project?: HomeProject): DraftPlace {
   const host = useContext(HostContext)!

@@ -2,22 +2,24 @@
 import { loadPlatformModelProviders, validatePlatformRoute } from '#renderer/composer/models/platformProviders.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
 import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
+import { ensureModelKey, keyProblem } from '#renderer/composer/models/cloud/keyAsk.ts'
+import { rememberRoute, routeOf } from '#renderer/composer/models/cloud/routes.ts'
 import { refusal } from './delivery.ts'
-import { ensureModelKey, rememberRoute, routeOf } from './slots.ts'
+import type { ModelFields } from '#renderer/foundation/thread/types.ts'
 import type { OutboxParts } from './types.ts'
-
-const keyProblems = {
-  gone: 'cloud_key.computer_gone',
-  unconfirmed: 'cloud_key.unconfirmed',
-  cancelled: 'cloud_key.cancelled',
-  failed: 'cloud_key.check_failed',
-} as const
 
 export async function sendShared(parts: OutboxParts, text: string, draft: PreparedDraft): Promise<ComposerResult> {
   const { id, person, scope, session, host, rights } = parts
   const { commands, store } = session
   const { api, state } = host.getState()
-  if (!rights().solo) return sendCloudDraft(api, person, id, commands, text, draft)
+  const { solo, owner } = rights()
+  /** The computer may have lost it since the last message. Only the owner can give it another one. */
+  async function missingKey(model: ModelFields) {
+    if (!owner || store.getState().activeTurnId !== null) return null
+    const key = await ensureModelKey(commands, model)
+    return key === 'ready' ? null : refusal(keyProblem(key))
+  }
+  if (!solo) return (await missingKey({})) ?? sendCloudDraft(api, person, id, commands, text, draft)
 
   // Whoever is alone there chooses the model, and the account's models may have changed since.
   const { incarnation } = state.account
@@ -31,10 +33,8 @@ export async function sendShared(parts: OutboxParts, text: string, draft: Prepar
     if (!route.reasoning_effort && routeOf(scope) === chosen) rememberRoute(scope, route)
   }
   const { reasoning_effort: effort, ...model } = { ...route }
-  if (store.getState().activeTurnId === null) {
-    const key = await ensureModelKey(commands, model)
-    if (key !== 'ready') return refusal(keyProblems[key])
-  }
+  const missing = await missingKey(model)
+  if (missing) return missing
   const { account } = host.getState().state
   if ((account.person?.id ?? null) !== person || account.incarnation !== incarnation) return refusal('outcome.not_sent')
   return sendCloudDraft(api, person, id, commands, text, draft, effort, model)

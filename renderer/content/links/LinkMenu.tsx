@@ -1,8 +1,7 @@
 import { type MouseEvent, type ReactNode, useContext, useRef, useState } from 'react'
-import { SignInAskPopover } from '#renderer/content/slots.ts'
 import { useComposer } from '#renderer/foundation/kept/composer.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { HostContext, RegistryContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { ContextMenu, MenuDivider, MenuHeader, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
@@ -10,6 +9,7 @@ import { LinkConfirm } from './LinkConfirm.tsx'
 import styles from './links.module.css'
 import { isIssueUrl } from './openLink.ts'
 import { copyAloud } from '#renderer/shell/pieces/useCopied.ts'
+import { SignInAskPopover } from '#renderer/shell/signIn/signInAsk.ts'
 import { useLinkOpener } from './useOpeners.ts'
 
 export interface LinkMenuProps {
@@ -106,7 +106,7 @@ function LinkItems({ href, onOpen, onHandOver, onSignInNeeded }: LinkItemsProps)
         <span className={styles.menuAddress}>{href}</span>
       </MenuHeader>
       {openLink && <MenuItem label={translate('action.open_browser')} shortcut="↩" onClick={open} />}
-      {onHandOver && (isSignedIn || isFilled(SignInAskPopover)) && (
+      {onHandOver && (isSignedIn || HOST_CAN.platform) && (
         <MenuItem
           label={translate('action.send_agent')}
           shortcut="G"

@@ -55,6 +55,8 @@ export const choices = {
   'agent-choice': {},
   'model-preferences': { live: true },
   'model-recents': { most: 5 },
+  'cloud-routes': { live: true },
+  'cloud-route-defaults': { live: true },
   'branch-prefix': {},
   'local-projects:*': { live: true },
   'project-local-folders:*': { live: true },

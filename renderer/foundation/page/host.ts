@@ -86,12 +86,14 @@ type Table = keyof typeof needs
 
 export type HostCapabilities = { can: Record<HostFlag, boolean> } & Record<Table, Record<string, boolean>>
 
-export function HostCapabilities(kind?: string): HostCapabilities {
+export const HostCapabilities = (kind?: string): HostCapabilities => capabilitiesOf(kind)
+
+/** `without`: what this one lacks all the same. */
+function capabilitiesOf(kind?: string, without: readonly HostFlag[] = []): HostCapabilities {
   const host: HostType = kind === 'web' || kind === 'engine' ? kind : 'desktop'
-  const flags = Object.fromEntries(Object.entries(can).map(([flag, by]) => [flag, by[host]])) as Record<
-    HostFlag,
-    boolean
-  >
+  const flags = Object.fromEntries(
+    Object.entries(can).map(([flag, by]) => [flag, by[host] && !without.includes(flag as HostFlag)]),
+  ) as Record<HostFlag, boolean>
   const allowed = (table: Needs) =>
     Object.fromEntries(Object.entries(table).map(([id, flag]) => [id, flag === 'always' || flags[flag]]))
   return {
@@ -106,6 +108,12 @@ export function HostCapabilities(kind?: string): HostCapabilities {
 }
 
 const here = HostCapabilities()
+
+/** The host has no platform: nothing of it shows, and nobody is asked. To be called before anything is drawn. */
+export function withoutPlatform(): void {
+  const less = capabilitiesOf(undefined, ['platform'])
+  for (const name of Object.keys(less) as (keyof HostCapabilities)[]) Object.assign(here[name], less[name])
+}
 
 export const HOST_CAN = here.can
 export const HOST_KIND: 'desktop' | 'web' = HOST_CAN.desktop ? 'desktop' : 'web'

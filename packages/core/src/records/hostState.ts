@@ -67,6 +67,8 @@ export const HostState = z.strictObject({
   homeDir: z.string().optional(),
   /** Another build of the Engine answers than when the page loaded. */
   updatedEngine: z.boolean(),
+  /** There is one to sign in at. That never changes while the host runs. */
+  platform: z.boolean().optional(),
   /** Null where the application doesn't update itself. */
   update: UpdateState.nullable().optional(),
   lastRun: z.literal('unexpected').nullable().optional(),

@@ -139,7 +139,7 @@ function useKeptModel(found: CatalogModel | null, isAway: boolean): CatalogModel
   return found ?? (isAway && kept?.place === place ? kept.model : null)
 }
 
-interface ChipButtonProps {
+export interface ChipButtonProps {
   model: CatalogModel | null
   agent: ChosenAgentName | null
   isWaiting: boolean
@@ -147,7 +147,7 @@ interface ChipButtonProps {
   onClick(): void
 }
 
-function ChipButton({ model, agent, isWaiting, isUnconnected, onClick }: ChipButtonProps) {
+export function ChipButton({ model, agent, isWaiting, isUnconnected, onClick }: ChipButtonProps) {
   const keys = useKeyNames('app.choose_model')
   const title = translate(isUnconnected ? 'action.connect_model' : 'model.title')
   const name = agent?.name ?? model?.name

@@ -7,8 +7,9 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { type Clock, systemClock } from '#core/clock.ts'
 import type { Off } from '#core/signal.ts'
 import { supportsSearchConsent } from '#renderer/foundation/engine/capabilities.ts'
+import * as computers from '#renderer/foundation/cloud/computers.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { cloudComputers, currentVuzezName } from '#renderer/foundation/slots.ts'
+import { currentVuzezName } from '#renderer/foundation/slots.ts'
 import type { ConversationListing } from '#renderer/foundation/state/list/listings.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { createThreadSession } from '#renderer/foundation/thread/session.ts'
@@ -107,11 +108,10 @@ export function createSessionRoster(host: RosterHost, options: RosterOptions = {
   function openSession(listing: ConversationListing): ThreadSession {
     const { id, kind, threadId, conversationId } = listing
     const person = kind === 'group' ? me : null
-    const computers = cloudComputers()
     return createThreadSession({
       ...{ host, clock, reads, threadId, conversationId, me: person, isUnheard: isUnheard(listing) },
       ...(person !== null && { accountId: person }),
-      ...(computers && { computers }),
+      computers,
       client: HOST_CAN.desktop ? 'desktop' : 'web',
       notify: (text, cancel) => notice?.(id, text, cancel),
     })

@@ -150,7 +150,7 @@ export type World = ReturnType<typeof createWorld>
 
 export const hostState = (more: Fields = {}, person: string | null = null, engine = 'ready'): HostState =>
   ({
-    ...{ replay: false, workspace: '/work', updatedEngine: false },
+    ...{ replay: false, workspace: '/work', updatedEngine: false, platform: true },
     engine: { state: engine, source: 'launched', commit: null, version: null, message: null },
     account: { signedIn: person !== null, person: person && { id: person, name: person, initials: '' } },
     ...more,

@@ -1,0 +1,21 @@
+import * as home from '#renderer/composer/home/slots.ts'
+import * as view from '#renderer/composer/view/slots.ts'
+import * as content from '#renderer/content/slots.ts'
+import { useCloudLaunchClosed } from '#renderer/foundation/cloud/stores.ts'
+import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { fill } from '#renderer/foundation/slots.ts'
+import * as sidebar from '#renderer/sidebar/slots.ts'
+import { useActiveSessionInCloud, useCloudEnvironments, useComputerPlace, useNamedComputers } from './hooks.ts'
+import { useStartPlace } from './startPlace.ts'
+
+fill(home.useStartPlace, useStartPlace)
+fill(home.useCloudLaunchClosed, () => useCloudLaunchClosed() === true)
+fill(
+  home.WherePicker,
+  lazyPart(async () => (await import('./WherePicker.tsx')).WherePicker),
+)
+fill(home.startInCloud, async (start: home.CloudStart) => (await import('./startInCloud.ts')).startInCloud(start))
+fill(view.useComputerPlace, useComputerPlace)
+fill(content.useActiveSessionInCloud, useActiveSessionInCloud)
+fill(sidebar.useCloudEnvironments, useCloudEnvironments)
+fill(sidebar.useComputers, useNamedComputers)

@@ -1,0 +1,132 @@
+/** From a message on the home page to a conversation on a cloud computer. */
+import type { HostApi } from '#core/bridge/hostApi.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
+import {
+  type CloudRoute,
+  loadPlatformModelProviders,
+  validatePlatformRoute,
+} from '#renderer/composer/models/platformProviders.ts'
+import type { CloudModel, CloudStart } from '#renderer/composer/home/slots.ts'
+import { ensureModelKey, keyProblem } from '#renderer/composer/models/cloud/keyAsk.ts'
+import { rememberRoute, routeOf } from '#renderer/composer/models/cloud/routes.ts'
+import { askPlatform } from '#renderer/foundation/cloud/call.ts'
+import { startWaitText, workLossNotice } from '#renderer/foundation/cloud/computers.ts'
+import { ensureGitHubBindings } from '#renderer/foundation/cloud/repositories.ts'
+import { createCloudSession, getPlacesSnapshot, startCloudComputer } from '#renderer/foundation/cloud/stores.ts'
+import type { ComposerProblem, ComposerResult } from '#renderer/foundation/kept/draft.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { resetNewSessionPlace } from './startPlace.ts'
+
+/** A conversation that was made for a message which hasn't arrived there yet. */
+interface Begun {
+  /** Where it works: a message that is to go elsewhere wants another one. */
+  place: string
+  key: OperationKey
+  threadId: string
+  computerId: string | null
+  route: CloudRoute | null
+}
+
+/** By person and project. Whoever edits the message and sends it again means the same conversation. */
+const begun = new Map<string, Begun>()
+
+const problem = (message: string): ComposerProblem => ({ kind: 'error', message })
+const notDone = () => problem(translate('actions.not_done'))
+
+export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
+  const { api, draft, project, scope, isSameAccount, sendInto } = start
+  const { account } = (await api.state().catch(() => null)) ?? {}
+  const person = account?.person?.id
+  const incarnation = account?.incarnation
+  const environment = getPlacesSnapshot().cloud?.find(({ id }) => id === start.start.environment?.id)
+  if (!person || !incarnation || !environment) return notDone()
+
+  const owner = JSON.stringify([person, project?.id ?? null])
+  const place = JSON.stringify([environment.id, start.start.branch])
+  const before = begun.get(owner)
+  const route = await chosenRoute(api, person, incarnation, before?.route ?? routeOf(scope))
+  if (typeof route === 'string') {
+    if (route === 'settings.choose_model') document.querySelector<HTMLElement>('[data-model-chip]')?.click()
+    return problem(translate(route))
+  }
+  const { reasoning_effort: effort = null, ...model } = { ...route }
+
+  const unreachable = await ensureGitHubBindings(
+    api,
+    environment.repositories.map(({ repo }) => repo),
+  )
+  if (unreachable !== null) return problem(translate('environment.repo_unreachable', { repo: unreachable }))
+  if (!(await isSameAccount())) return notDone()
+
+  let own = before
+  if (!own || own.place !== place) {
+    if (own) discard(api, owner, own)
+    const key: OperationKey = `${own ? newOperationKey() : draft.operationKey}-thread`
+    const made = await createCloudSession({
+      ...{ environmentId: environment.id, branch: start.start.branch, operationKey: key, ...model },
+      ...{ accountId: person, accountIncarnation: incarnation, projectId: project?.id ?? null },
+    })
+    if (!made.ok) return made.words ? problem(made.words) : notDone()
+    own = { place, key, route, ...made.value }
+    begun.set(owner, own)
+    if (!(await isSameAccount())) return notDone()
+  }
+  if (own.computerId !== null) {
+    const trouble = await runs(api, own.computerId, own.key, person)
+    if (trouble !== null) return problem(trouble)
+    if (!(await isSameAccount())) return notDone()
+  }
+
+  if (route) rememberRoute(draftScope(person, own.threadId), route)
+  const cloudModel: CloudModel = {
+    route: model,
+    effort,
+    async keyProblem(commands) {
+      const key = await ensureModelKey(commands, model)
+      return key === 'ready' ? null : translate(keyProblem(key))
+    },
+  }
+  const result = await sendInto(own.threadId, cloudModel)
+  if (result.kind !== 'ok') return result
+  begun.delete(owner)
+  if (HOST_CAN.thisComputer && !project) resetNewSessionPlace()
+  return result
+}
+
+/** What the person has chosen, as far as it still holds; else what their account begins with. Or why there is none. */
+async function chosenRoute(api: HostApi, person: string, incarnation: string, chosen: CloudRoute | null) {
+  const providers = await loadPlatformModelProviders(api, person, incarnation).catch(() => null)
+  if (!providers || providers.failed) return 'cloud_key.check_failed'
+  const wanted = chosen?.model && chosen.model_provider ? chosen : providers.defaultRoute
+  return validatePlatformRoute(wanted, providers.rows) ?? 'settings.choose_model'
+}
+
+/** Nobody has said anything there, and now nobody will. */
+function discard(api: HostApi, owner: string, { threadId }: Begun) {
+  begun.delete(owner)
+  void askPlatform(api, 'DELETE', `/v1/threads/${encodePathSegment(threadId)}`)
+}
+
+/** Starts the computer. Answers why it doesn't run, or null. */
+async function runs(api: HostApi, computerId: string, key: OperationKey, accountId: string): Promise<string | null> {
+  const stop = new AbortController()
+  const actionProps = { children: translate('action.cancel'), onClick: () => stop.abort() }
+  const notice = { timeout: 0, actionProps }
+  const toast = pageToasts.add({ ...notice, title: translate('environment.starting_computer') })
+  const started = await startCloudComputer(computerId, {
+    ...{ operationKey: `${key}-start`, accountId, signal: stop.signal },
+    onWaiting: ({ reason }) => void pageToasts.update(toast, { ...notice, title: translate(startWaitText(reason)) }),
+  })
+  pageToasts.close(toast)
+  if (started.kind === 'cancelled') return translate('environment.restore_cancelled')
+  if (started.kind === 'gave_up') return translate(startWaitText(started.reason, 'gave_up'))
+  if (started.kind !== 'started') return translate('environment.start_failed')
+  const loss = await workLossNotice(api, computerId, started, accountId)
+  if (loss) pageToasts.add({ title: loss })
+  return null
+}
