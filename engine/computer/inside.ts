@@ -22,7 +22,7 @@ ${['Left', 'Middle', 'Right']
 <context name="Maximize"><mousebind button="Left" action="Click"><action name="ToggleMaximize"/></mousebind></context>
 <context name="Close"><mousebind button="Left" action="Click"><action name="Close"/></mousebind></context>
 </mouse>
-<applications><application class="*" type="normal"><maximized>yes</maximized></application></applications>
+<applications><application class="*" type="normal"><decor>no</decor><maximized>yes</maximized></application></applications>
 </openbox_config>`
 
 const bus = `<busconfig><type>session</type><listen>unix:path=${session}/bus</listen><auth>EXTERNAL</auth>

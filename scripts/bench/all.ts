@@ -3,6 +3,7 @@
  * the measures that have one of them in their name.
  */
 import { virtualDisplay } from '../setup/display.mjs'
+import { measureAgentScreen } from './agentScreen.ts'
 import { measureApplication } from './application.ts'
 import { measureButtons } from './buttons.ts'
 import { measureChanges } from './changes.ts'
@@ -60,6 +61,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['finding', () => measureFinding(display.name)],
   ['menu', measureMenu],
   ['side-browser', measureSideBrowser],
+  ['agent-screen', () => measureAgentScreen(display.name)],
   ['connectors', measureConnectors],
   ['quiet-connector', () => measureQuietConnector(display.name)],
   ['mission-work', () => measureMissionWork(display.name)],

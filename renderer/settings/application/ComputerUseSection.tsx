@@ -68,7 +68,14 @@ function SwitchRow({ state, busy, run }: ComputerUse) {
       id="this_computer"
       label={<span className="unseen">{name}</span>}
       line={<span className={styles.line}>{translate('settings.row.this_computer.line')}</span>}
-      extra={state && !state.error && <p role="status">{translate(`computer_use.status.${state.mode}`)}</p>}
+      extra={
+        state &&
+        !state.error && (
+          <p role="status" className={styles.word}>
+            {translate(`computer_use.status.${state.mode}`)}
+          </p>
+        )
+      }
       control={
         <Switch
           aria-label={name}
@@ -224,7 +231,7 @@ interface CheckProps {
 }
 
 const Check = ({ mark, name, word, detail, action }: CheckProps) => (
-  <li>
+  <li data-state={mark}>
     {mark === 'ready' ? <StateGlyph state="ready" size={12} /> : <i aria-hidden className={styles[mark]} />}
     <span>
       {name}

@@ -44,7 +44,12 @@ export function ChromeTargetRow(): ReactNode {
       id="chrome_target"
       label={connect}
       line={translate('chrome_target.line')}
-      extra={isChosen && <StatusLine state="ready" word={translate('chrome_target.status_ready')} />}
+      extra={
+        <div role="status">
+          {isChosen && <StatusLine state="ready" word={translate('chrome_target.status_ready')} />}
+          {notice?.folder === folder && <p className={styles.summary}>{translate(notices[notice.status])}</p>}
+        </div>
+      }
       control={
         <div className={styles.buttons}>
           {isChosen && (
@@ -60,11 +65,6 @@ export function ChromeTargetRow(): ReactNode {
             {connect}
           </Button>
         </div>
-      }
-      below={
-        <p role="status" className={styles.summary}>
-          {notice && notice.folder === folder && translate(notices[notice.status])}
-        </p>
       }
     />
   )
