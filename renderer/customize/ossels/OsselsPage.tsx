@@ -1,16 +1,18 @@
 /** The Vuzez itself, the specialists beside it, and the coding agents of other makers. */
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useContext, useEffect, useState } from 'react'
 import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHeader.tsx'
 import { ListSection } from '#renderer/customize/shared/ListSection.tsx'
 import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
-import { useApp } from '#renderer/foundation/state/contexts.ts'
+import { HostContext, useApp } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { listen } from '#renderer/kit/core/page/dom.ts'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { RecycleHomeDialog } from '#renderer/vuzez/crew/RecycleHomeDialog.tsx'
+import { syncCrew } from '#renderer/vuzez/crew/sync.ts'
 import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
 import { ImportSpecialist } from '#renderer/vuzez/templates/ImportSpecialist.tsx'
 import { ShareSpecialist } from '#renderer/vuzez/templates/ShareSpecialist.tsx'
@@ -23,6 +25,16 @@ import { useLeftForms } from './useSpecialistForm.ts'
 import { useCrewIntent } from './useCrewIntent.ts'
 import { useTemplateLinks } from './useTemplateLinks.ts'
 
+/** Whoever has written into their files finds it here: nobody goes on with an older text. */
+function useFreshCrew() {
+  const host = useContext(HostContext)!
+  useEffect(() => {
+    const look = () => void syncCrew(host.getState())
+    look()
+    return listen(window, 'focus', look)
+  }, [host])
+}
+
 /** What lies over the list, and about whom. */
 export type Over =
   { kind: 'edit' | 'recycle' | 'share' | 'remove'; about: VuzezIdentity } | { kind: 'import'; link: string }
@@ -31,6 +43,7 @@ const newcomer = (): VuzezIdentity => ({ id: crypto.randomUUID(), name: '', purp
 
 export function OsselsPage(): ReactNode {
   useLocale()
+  useFreshCrew()
   const { crew, error } = useCrew()
   const usualModel = useApp(({ config }) => config?.model ?? null)
   const [search, setSearch] = useState('')
