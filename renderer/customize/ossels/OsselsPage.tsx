@@ -114,7 +114,7 @@ export function OsselsPage(): ReactNode {
             ))}
           </ul>
         )}
-        {crew.ossels.length === 0 && !error && <FirstOne onMake={make} />}
+        {crew.ossels.length + alone.length === 0 && !error && <FirstOne onMake={make} />}
         {crew.ossels.length > 0 && found.length === 0 && (
           <p role="status" className={styles.none}>
             {translate('crew.no_results')}

@@ -128,6 +128,7 @@ test('what was written about one that is removed meanwhile can become another', 
   expect([...kept.values()]).toMatchObject([{ name: 'Phoenix', soul: 'Be kind.' }])
   expect(kept.has('doomed')).toBe(false)
   await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
+  expect(document.activeElement).not.toBe(document.body)
 })
 
 test('whoever is signed in can choose a model of their account too', async () => {

@@ -16,6 +16,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { ActionContextMenu, ActionMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { SideViewSlot } from '#renderer/shell/slots.ts'
 import { closeCustomize } from '#renderer/shell/stores/customize.ts'
+import { handsFocusTo } from '#renderer/shell/stores/focus.ts'
 import { openVuzezAbout } from '#renderer/shell/stores/vuzezView.ts'
 import { DotPet } from '#renderer/vuzez/creature/DotPet.tsx'
 import { openVuzezHome } from '#renderer/vuzez/crew/homes.ts'
@@ -136,6 +137,9 @@ export function SpecialistRow({ one, usualModel, tasks, isBegun, onOver }: Speci
   )
 }
 
+/** Its row goes once the words are saved or given up. */
+const handsFocusToTitle = handsFocusTo('[data-customize-page]', '[data-customize-title]')
+
 /** One that was begun and isn't in the crew: a new one, or what was written about one that is removed. */
 export const LeftRow = ({ form: { identity, name }, onOpen }: { form: LeftForm; onOpen(): void }): ReactNode => (
   <ThingRow
@@ -144,6 +148,7 @@ export const LeftRow = ({ form: { identity, name }, onOpen }: { form: LeftForm; 
     name={name || translate('customize.ossels.new')}
     facts={translate('editor.unsaved')}
     line={identity.name && translate('crew.edit_removed')}
+    openRef={handsFocusToTitle}
     onOpen={onOpen}
     data-vuzez-left={identity.id}
   />

@@ -1,5 +1,6 @@
 /** What has come of an agent, who started it, and the way to its changes. */
 import { isPaneAvailable, useInterfaceLayout } from '#renderer/foundation/page/host.ts'
+import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import { currentVuzezName } from '#renderer/foundation/slots.ts'
 import { useApp, useOpenPane, useReviewTarget } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -37,6 +38,10 @@ export function useAgentResult(given: AgentView): AgentResult {
     return parent && view.agents.find(({ runId, agentId }) => runId === parent || agentId === parent)?.title
   })
 
+  // A specialist is at home in this conversation.
+  const home = useConversationPart(({ id }) => id)
+  const member = useCrew().crew.ossels.find(({ homeThreadId }) => homeThreadId === home)
+
   const hasFolder = !isShared && files.length > 0 && forFolder === given.key
   const primary = { action: 'review_changes', label: translate('action.review_changes') } as const
   const agent = hasFolder
@@ -59,7 +64,7 @@ export function useAgentResult(given: AgentView): AgentResult {
     }
     openWorkPane(openPane, 'review')
   }
-  const name = starter || currentVuzezName() || translate('vuzez.default_name')
+  const name = starter || member?.name || currentVuzezName() || translate('vuzez.default_name')
   return {
     agent,
     startedBy: given.startedFrom ? null : translate('agent.started_by', { name }),
