@@ -14,6 +14,7 @@ const unbuilt = [
   'POST /v1/providers/{kind}/connect',
   'GET /v1/providers/{kind}/connect/{attempt}',
   'DELETE /v1/providers/{kind}/connect/{attempt}',
+  'GET /v1/sessions/summary',
 ]
 
 it('answers all that pages ask for, but for what is known to be missing', async () => {

@@ -6,6 +6,7 @@ import {
   amount,
   anything,
   count,
+  countOrNone,
   flagOrFalse,
   lenient,
   listOfWords,
@@ -298,7 +299,23 @@ export const fleetBoardLines = {
   'POST /v1/fleet/runs/{id}/board': { body: NewMail, answer: MailReceipt },
 } satisfies Lines
 
-/** A worker's session that nobody has open. */
+export const SavedSession = record(() => ({
+  id: someWords,
+  title: wordsOrNull,
+  workspace: wordsOrNull,
+  message_count: orNull(z.number()),
+  /** Above 0 for one that another session has begun. */
+  spawn_depth: orNull(z.number()),
+  archived: orNull(z.boolean()),
+}))
+export type SavedSession = z.infer<typeof SavedSession>
+
+/** Ours has none: whoever works in a terminal does so with a program of its own. */
+export const terminalSessionLines = {
+  'GET /v1/sessions/summary': { query: { limit: countOrNone }, answer: late(() => z.array(SavedSession)) },
+} satisfies Lines
+
+/** A worker's session that nobody has open, or one that was begun in a terminal. */
 export const savedSessionLines = {
   /** The same session gives the same conversation. */
   'POST /v1/sessions/{id}/resume-thread': { answer: record(() => ({ thread_id: someWords })) },

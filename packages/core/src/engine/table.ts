@@ -14,7 +14,14 @@ import { connectorLines } from './connectors.ts'
 import { copyLines, fileRewindLines } from './copies.ts'
 import { externalAgentLines } from './externalAgents.ts'
 import { changeLines, gitLines, receiptLines, worktreeLines } from './git.ts'
-import { fleetBoardLines, fleetEventLines, fleetRunLines, fleetWorkerLines, savedSessionLines } from './fleet.ts'
+import {
+  fleetBoardLines,
+  fleetEventLines,
+  fleetRunLines,
+  fleetWorkerLines,
+  savedSessionLines,
+  terminalSessionLines,
+} from './fleet.ts'
 import { goalLines } from './goals.ts'
 import { hookLines } from './hooks.ts'
 import { infoLines } from './info.ts'
@@ -89,6 +96,7 @@ export const engineLines = {
   ...standingLines,
   ...taskLines,
   ...terminalLines,
+  ...terminalSessionLines,
   ...threadLines,
   ...threadListLines,
   ...threadReadLines,

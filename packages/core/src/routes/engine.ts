@@ -15,7 +15,6 @@ export const engineRoutes = {
 
   // Sessions
   '/v1/sessions': 'GET',
-  '/v1/sessions/summary': 'GET',
 
   // Voice
   '/v1/voice/control': 'POST',
