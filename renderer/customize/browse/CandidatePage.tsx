@@ -4,6 +4,8 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PluginDetail } from '#core/engine/plugins.ts'
 import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { readPluginDetail } from '#renderer/apps/plugins/requests.ts'
+import { candidateBmhPreview } from '#renderer/apps/records/bmh.ts'
+import { BmhPreviewView } from '#renderer/customize/plugins/review/BmhPreviewView.tsx'
 import { PluginAdditionsList } from '#renderer/customize/plugins/review/PluginAdditionsList.tsx'
 import { AdditionsTable } from '#renderer/customize/shared/AdditionsTable.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -62,6 +64,7 @@ export function CandidatePage({ api, entry, shelf, onBack }: CandidatePageProps)
   ]
   const additions = candidateAdditions(entry.candidate)
   const reason = reasonAgainst(entry)
+  const bmh = candidateBmhPreview(entry.candidate)
   const url = homepageUrl(homepage)
   return (
     <div className={styles.page} data-candidate-page={entry.key}>
@@ -101,6 +104,7 @@ export function CandidatePage({ api, entry, shelf, onBack }: CandidatePageProps)
           )}
         </section>
       )}
+      {bmh && <BmhPreviewView preview={bmh} />}
       {url && (
         <Button variant="ghost" data-size="compact" onClick={() => void api.openExternal(url).catch(() => {})}>
           {translate('plugins.browse.homepage')}

@@ -3,12 +3,14 @@ import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PluginDetail, PluginRecord } from '#core/engine/plugins.ts'
 import { readPluginDetail } from '#renderer/apps/plugins/requests.ts'
+import { pluginBmhPreview } from '#renderer/apps/records/bmh.ts'
 import { pluginDisplayName, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { platformLabels } from '#renderer/customize/browse/additions.ts'
 import { versionLabel } from '#core/versionOrder.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
 import { DetailHead } from '#renderer/customize/place/DetailHead.tsx'
 import { DetailSheet } from '#renderer/customize/place/DetailSheet.tsx'
+import { BmhPreviewView } from '#renderer/customize/plugins/review/BmhPreviewView.tsx'
 import { ContentHashPin } from '#renderer/customize/plugins/review/ContentHashPin.tsx'
 import { PluginAdditionsList } from '#renderer/customize/plugins/review/PluginAdditionsList.tsx'
 import { PluginCanSection } from '#renderer/customize/plugins/review/PluginCanSection.tsx'
@@ -127,6 +129,7 @@ function Told({ detail, plugin, busy, onSwitch, onReview }: ToldProps) {
   const name = pluginDisplayName(detail)
   const state = pluginReviewState(detail)
   const parts = unsupportedParts(detail)
+  const bmh = pluginBmhPreview(detail)
   return (
     <>
       <DetailHead
@@ -160,6 +163,7 @@ function Told({ detail, plugin, busy, onSwitch, onReview }: ToldProps) {
         {plugin.enabled && <p className={styles.remark}>{translate('plugins.off_hides')}</p>}
       </DetailBlock>
       <PluginCanSection review={review} />
+      {bmh && <BmhPreviewView preview={bmh} showHash={false} />}
       <ContentHashPin hash={content_hash} state={state} />
       <PluginFacts detail={detail} />
     </>

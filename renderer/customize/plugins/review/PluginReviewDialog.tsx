@@ -5,6 +5,7 @@ import type { PluginDetail } from '#core/engine/plugins.ts'
 import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { readPluginDetail, setPluginEnabled } from '#renderer/apps/plugins/requests.ts'
+import { pluginBmhPreview } from '#renderer/apps/records/bmh.ts'
 import { pluginDisplayName, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { platformLabels } from '#renderer/customize/browse/additions.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
@@ -14,6 +15,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { BmhPreviewView } from './BmhPreviewView.tsx'
 import { ContentHashPin } from './ContentHashPin.tsx'
 import { PluginAdditionsList } from './PluginAdditionsList.tsx'
 import { PluginCanSection } from './PluginCanSection.tsx'
@@ -137,6 +139,7 @@ export function PluginReviewDialog({ api, name, justInstalled, onClose, onDone }
 function Reviewed({ detail }: { detail: PluginDetail }) {
   const { review, diagnostics, content_hash, platforms } = detail
   const parts = unsupportedParts(detail)
+  const bmh = pluginBmhPreview(detail)
   return (
     <>
       <p className={styles.summary}>{[pluginAddsSummary(detail), ...platformLabels(platforms)].join(' · ')}</p>
@@ -152,6 +155,7 @@ function Reviewed({ detail }: { detail: PluginDetail }) {
       <DetailBlock title={translate('plugins.what_it_adds')}>
         <PluginAdditionsList detail={detail} />
       </DetailBlock>
+      {bmh && <BmhPreviewView preview={bmh} showHash={false} />}
       {parts && <Notice tone="warning" title={parts} />}
       {diagnostics.map(
         ({ level, code, message }) =>
