@@ -61,9 +61,17 @@ export function ArtifactsPlace(): ReactNode {
   return (
     <div className={styles.artifacts}>
       <p className={styles.lead}>{translate('artifacts.subtitle')}</p>
-      {linked !== null && items && <Notice tone="warning">{translate('web.not_found')}</Notice>}
+      {linked !== null && items && (
+        <Notice tone="warning" className={styles.notice}>
+          {translate('web.not_found')}
+        </Notice>
+      )}
       {hasFailed && (
-        <Notice tone="warning" action={{ label: translate('projects.retry'), onPress: retry }}>
+        <Notice
+          tone="warning"
+          className={styles.notice}
+          action={{ label: translate('projects.retry'), onPress: retry }}
+        >
           {translate('artifacts.kept_unavailable')}
         </Notice>
       )}

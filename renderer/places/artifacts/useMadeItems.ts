@@ -56,19 +56,19 @@ function useLiveItems(key: string): { live: readonly MadeItem[]; listed: Readonl
   const conversations = useApp(({ conversations }) => conversations)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation makes something with each turn, and not with each word
   return useMemo(() => {
-    const states = conversations.flatMap(({ id }) => {
+    const read = conversations.flatMap(({ id }) => {
       const state = registry.get(id)?.conv.store.getState()
       // One that hasn't been read yet tells nothing of what was made there.
-      return state && state.entries.all.length > 0 ? [state] : []
+      return state && state.entries.all.length > 0 ? [{ id, state }] : []
     })
-    const live = states.flatMap((state) =>
+    const live = read.flatMap(({ id, state }) =>
       collectConversationArtifacts(state, state.workspace, null).flatMap((item): MadeItem[] =>
         'picture' in item.target || 'text' in item.target
           ? []
-          : [{ ...item, thread: state.threadId, session: conversationTitle(state) }],
+          : [{ ...item, thread: id, session: conversationTitle(state) }],
       ),
     )
-    return { live, listed: new Set(states.map(({ threadId }) => threadId)) }
+    return { live, listed: new Set(read.map(({ id }) => id)) }
   }, [registry, key])
 }
 
@@ -102,11 +102,11 @@ export interface MadeItems {
 export function useMadeItems(search: string): MadeItems {
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const key = useApp(({ conversations }) => conversations.map(({ id, ended }) => `${id} ${ended?.token ?? ''}`).join())
-  const whole = useFiles('', key)
-  const found = useFiles(search, key, search !== '')
+  const { answer: all, hasFailed, retry } = useFiles('', key)
+  const { answer: matching } = useFiles(search, key, search !== '')
   const { live, listed } = useLiveItems(key)
   const { opened, markOpened } = useOpened()
-  const isAble = whole.answer?.isAble
+  const isAble = all?.isAble
 
   const index = useMemo(
     () => (isAble === false ? mergeArtifactIndex(readArtifactIndex(person), live, listed) : none),
@@ -117,11 +117,11 @@ export function useMadeItems(search: string): MadeItems {
   }, [isAble, person, index, listed])
 
   const items = useMemo(() => {
-    if (!whole.answer) return null
-    const files = [...whole.answer.files, ...(found.answer?.files ?? none)].map(itemOfFile)
-    // The Engine knows of files alone.
-    const others = isAble ? live.filter(({ target }) => !('path' in target)) : index
-    return mergeArtifactItems([others, files], opened)
-  }, [whole.answer, found.answer, isAble, live, index, opened])
-  return { items, hasFailed: whole.hasFailed, retry: whole.retry, markOpened }
+    if (!all && !hasFailed) return null
+    const files = [all, matching].flatMap((answer) => answer?.files ?? none).map(itemOfFile)
+    // The Engine knows of files alone, and of those also which are gone.
+    const others = isAble ? live.filter(({ target }) => !('path' in target)) : live
+    return mergeArtifactItems([index, others, files], opened)
+  }, [all, hasFailed, matching, isAble, live, index, opened])
+  return { items, hasFailed, retry, markOpened }
 }
