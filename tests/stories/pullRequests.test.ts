@@ -1,5 +1,5 @@
 /** What others propose, and working on it. */
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
@@ -28,6 +28,19 @@ async function refresh({ page, button }: MainWindow) {
   await keyboard.press(button('Refresh'))
 }
 
+/** Answers what the workflow says afterwards. */
+async function setUpReviews({ page, button }: MainWindow, folder: string) {
+  await keyboard.press(button('Set up reviews'))
+  const dialog = page.getByRole('dialog', { name: 'Pull request reviews' })
+  await dialog.getByRole('textbox', { name: 'Review guidelines' }).fill('Be kind.')
+  await keyboard.press(dialog.locator('[data-review-setup-apply]'))
+  await dialog.getByText('.ridavuz/REVIEW.md').first().waitFor()
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  expect(readFileSync(join(folder, '.ridavuz/REVIEW.md'), 'utf8')).toBe('Be kind.\n')
+  return readFileSync(join(folder, '.github/workflows/ridavuz-review.yml'), 'utf8')
+}
+
 test('a proposal is worked on by keyboard, and nothing that it brought along runs', { timeout: 240_000 }, async () => {
   const { remote, place, git, application, window, treeOf } = await sitDownAtRepository()
   const marker = join(place.root, 'marker')
@@ -41,6 +54,10 @@ test('a proposal is worked on by keyboard, and nothing that it brought along run
   // What was there when the window opened is still fresh.
   await refresh(window)
   await expect.poll(() => titles(page)).toEqual(['Say goodbye', 'Say hello'])
+  expect(await setUpReviews(window, place.folder)).toContain('uses: harbor/review@v')
+  writeFileSync(join(place.folder, '.github/workflows/ridavuz-review.yml'), 'name: Mine\n')
+  rmSync(join(place.folder, '.ridavuz/REVIEW.md'))
+  expect(await setUpReviews(window, place.folder)).toBe('name: Mine\n')
   await page.keyboard.press('j')
   await page.keyboard.press('j')
   await page.keyboard.press('f')

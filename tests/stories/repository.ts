@@ -25,7 +25,11 @@ export async function sitDownAtRepository({
   const place = placeForTest()
   nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
   writeFileSync(join(place.root, '.gitconfig'), settings)
-  const environment = { ...place.environment, PATH: host.pathBefore(place.environment['PATH']) }
+  const environment = {
+    ...place.environment,
+    PATH: host.pathBefore(place.environment['PATH']),
+    RIDAVUZ_REVIEW_ACTION: 'harbor/review',
+  }
   const git = (folder: string, ...args: string[]) =>
     execFileSync('git', args, { cwd: folder, env: environment, encoding: 'utf8', stdio: 'pipe' }).trim()
   git(place.root, 'clone', '-q', remote.url, place.folder)

@@ -81,9 +81,11 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
   const isReadable = setup !== null && setup.workflow !== 'unreadable' && setup.guidelines !== 'unreadable'
   const workflow = setup && setup.workflow !== 'unreadable' ? setup.workflow : null
   const known = setup && setup.guidelines !== 'unreadable' ? setup.guidelines : null
-  const typed = useKeptText(`review guidelines ${folder}`, known?.content ?? REVIEW_GUIDELINES_TEMPLATE)
+  const kept = useKeptText(`review guidelines ${folder}`)
+  const [typed, setTyped] = useState<string | null>(null)
+  const text = typed ?? (kept.text || (known?.content ?? REVIEW_GUIDELINES_TEMPLATE))
   const wantsGuidelines = wants ?? (known !== null || workflow === null)
-  const guidelines = checkReviewGuidelines(typed.text)
+  const guidelines = checkReviewGuidelines(text)
 
   useEffect(() => {
     let isOver = false
@@ -103,6 +105,12 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
   const isSafe = workflow ? checkReviewWorkflow(workflow.content, action).length === 0 : !('error' in built)
   const isComplete = (!wantsGuidelines || guidelines !== null) && (workflow ? wantsGuidelines : !('error' in built))
 
+  /** null: what the file says. */
+  function write(next: string | null) {
+    setTyped(next)
+    kept.write(next ?? '')
+  }
+
   async function apply(event: FormEvent) {
     event.preventDefault()
     if (!setup || !isReadable || !isComplete || isBusy) return
@@ -113,8 +121,8 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
       guidelines: wantsGuidelines ? guidelines : null,
     }
     const done = await installReviewWorkflow(api, folder, setup, wanted)
-    if (!done.problem) typed.finish(typed.text)
     await look()
+    if (!done.problem) write(null)
     setBusy(false)
     setResult(done)
   }
@@ -225,8 +233,8 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
               mono
               label={translate('pulls.review_init.guidelines_label')}
               description={translate('pulls.review_init.guidelines_hint')}
-              value={typed.text}
-              onValueChange={typed.write}
+              value={text}
+              onValueChange={write}
               readOnly={isBusy}
               rows={7}
               maxRows={14}

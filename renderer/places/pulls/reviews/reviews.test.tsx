@@ -67,16 +67,17 @@ describe('the workflow', () => {
 describe('setting reviews up', () => {
   function show(files: Record<string, string>) {
     const world = createWorld()
+    const revisionOf = (path: string) =>
+      path in files ? files[path]!.length.toString(16).padStart(64, '0') : undefined
     const answerFor = (path: string) =>
-      path in files ? ok({ path, content: files[path], encoding: 'utf-8', revision: `r${files[path]}` }) : refusal(404)
+      path in files ? ok({ path, content: files[path], encoding: 'utf-8', revision: revisionOf(path) }) : refusal(404)
     world.answer = (line, { path, body }) => {
       if (line.startsWith('GET /v1/workspace/files/read')) {
         return answerFor(new URLSearchParams(path.split('?')[1]).get('path')!)
       }
       if (line !== 'PUT /v1/workspace/files') return undefined
       const file = body as { path: string; content: string; expected_revision?: string }
-      const known = file.path in files ? `r${files[file.path]}` : undefined
-      if (known !== file.expected_revision) return refusal(409, 'conflict')
+      if (revisionOf(file.path) !== file.expected_revision) return refusal(409, 'conflict')
       files[file.path] = file.content
       return ok({ path: file.path, revision: 'r' })
     }
@@ -90,7 +91,7 @@ describe('setting reviews up', () => {
   it('writes the workflow and the guidelines', async () => {
     const files = show({})
     await press('Set up reviews')
-    await expect.element(page.getByText(/Add the secret BRELLUM_API_KEY/)).toBeVisible()
+    await expect.element(page.getByText(/Add the secret BRELLUM_API_KEY/).first()).toBeVisible()
     expect(Object.keys(files)).toEqual([WORKFLOW, GUIDELINES])
   })
 
@@ -107,7 +108,7 @@ describe('setting reviews up', () => {
     await expect.element(page.getByRole('textbox', { name: 'Model' })).toBeVisible()
     files[WORKFLOW] = 'name: Theirs'
     await press('Set up reviews')
-    await expect.element(page.getByText(/changed in the meantime/)).toBeVisible()
+    await expect.element(page.getByText(/changed in the meantime/).first()).toBeVisible()
     expect(files).toEqual({ [WORKFLOW]: 'name: Theirs' })
   })
 })
