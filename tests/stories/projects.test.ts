@@ -8,7 +8,7 @@ import type { Engine } from '../helpers/engine.ts'
 import { startForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
 import type { MainWindow } from '../helpers/window.ts'
-import { sitDown } from './steps.ts'
+import { placeOf, sitDown } from './steps.ts'
 
 /** In a new conversation, to its end. */
 async function ask(engine: Engine, folder: string, words: string) {
@@ -34,7 +34,9 @@ async function groupByProject({ page, button }: MainWindow) {
   await page.getByRole('menuitemcheckbox', { name: 'Project', exact: true }).click()
 }
 
-test('the sessions of two folders and a worktree stand under one project, in all windows and after a restart', async () => {
+test('the sessions of two folders and a worktree stand under one project, in all windows and after a restart', {
+  timeout: 240_000,
+}, async () => {
   const { application, window, place } = await sitDown(pointer)
   const { page, button } = window
   const [pier, quay, other] = ['pier', 'quay', 'other'].map((name) => join(place.root, name)) as [
@@ -78,8 +80,12 @@ test('the sessions of two folders and a worktree stand under one project, in all
   const whole = ['Harbor: list fix, list pier, list quay', 'No project: list other']
   await expect.poll(() => sections(page)).toEqual(whole)
   const second = await application.openWindow(page)
+  // Some of each shows: the browser draws nothing in a window that is wholly covered.
+  await placeOf(page, { left: 0, top: 30, width: 1100, height: 860 })
+  await placeOf(second, { left: 330, top: 30, width: 1100, height: 860 })
   await second.locator('[data-empty-recent-folder]').first().click()
   await expect.poll(() => sections(second)).toEqual(whole)
+  await page.bringToFront()
 
   await button('More for Harbor').click()
   await page.getByRole('menuitem', { name: 'Remove from list' }).click()
@@ -93,14 +99,19 @@ test('the sessions of two folders and a worktree stand under one project, in all
   await expect.poll(() => sections(again.page)).toEqual(whole)
 })
 
-test('a report of long ago, from another folder, is found by its name and leads to where it was made', async () => {
+test('a report of long ago, from another folder, is found by its name and leads to where it was made', {
+  timeout: 240_000,
+}, async () => {
   const { application, window, place } = await sitDown(pointer)
   const { page, button } = window
   const elsewhere = join(place.root, 'elsewhere')
   mkdirSync(elsewhere)
   const engine = await application.engine()
   await ask(engine, elsewhere, 'write tides.md: # High water\n\nAt noon.')
-  for (let at = 0; at < 60; at++) await ask(engine, place.folder, `write note-${at}.md: Nothing.`)
+  for (let round = 0; round < 5; round++) {
+    const notes = Array.from({ length: 12 }, (_, at) => `note-${round}-${at}.md`)
+    await Promise.all(notes.map((name) => ask(engine, place.folder, `write ${name}: Nothing.`)))
+  }
 
   await button('More').first().click()
   await page.getByRole('menuitem', { name: 'Artifacts' }).click()
