@@ -92,6 +92,9 @@ test('a skill is known from the start, read when it is called by name, and costs
   const { place, home, service, write, start } = await createWorld()
   write(join(home, 'skills', 'tables', 'SKILL.md'), '---\ndescription: Reads tables\n---\nCount the rows first.')
   const engine = await start()
+  const before = `/v1/workspace/customizations?workspace=${encodeURIComponent(place.folder)}`
+  const { skills } = await engine.request<{ skills: { items: object[] } }>('GET', before)
+  expect(skills.items).toContainEqual(expect.objectContaining({ name: 'tables', state: 'kept' }))
   const thread = await engine.begin(place.folder)
   const { commands } = await engine.request<{ commands: { name: string }[] }>('GET', `/v1/commands?thread_id=${thread}`)
   expect(commands.map(({ name }) => name)).toContain('tables')

@@ -32,6 +32,7 @@ async function refresh({ page, button }: MainWindow) {
 async function setUpReviews({ page, button }: MainWindow, folder: string) {
   await keyboard.press(button('Set up reviews'))
   const dialog = page.getByRole('dialog', { name: 'Pull request reviews' })
+  await dialog.getByRole('checkbox', { name: 'Add review guidelines' }).check()
   await dialog.getByRole('textbox', { name: 'Review guidelines' }).fill('Be kind.')
   await keyboard.press(dialog.locator('[data-review-setup-apply]'))
   await dialog.getByText('.ridavuz/REVIEW.md').first().waitFor()
