@@ -24,9 +24,18 @@ async function startCloud(place: ReturnType<typeof placeForTest>) {
   return platform
 }
 
+async function chooseModel({ page }: MainWindow, words: string) {
+  await page.locator('[data-model-chip]').click()
+  const field = page.getByPlaceholder('Find a model')
+  await field.fill(words)
+  await page.getByRole('option').first().waitFor()
+  await field.press('Enter')
+  await field.waitFor({ state: 'detached' })
+}
+
 const where = (window: MainWindow) => window.page.locator('[data-where]')
 
-test('work goes on in the cloud: asked to sign in there, one conversation, in the place that was chosen', async () => {
+test('work begins in the cloud: asked to sign in and for a missing key, one conversation whatever happens', async () => {
   const place = placeForTest()
   const platform = await startCloud(place)
   const application = await startForTest(place, { environment: withPlatform(place, platform.url) })
@@ -42,9 +51,15 @@ test('work goes on in the cloud: asked to sign in there, one conversation, in th
   await window.page.locator('[data-where-choice^="cloud:"]').click()
   await window.page.keyboard.press('Escape')
   await expect.poll(window.draft).toBe('run hostname')
+  await chooseModel(window, 'gpt-5')
+  await window.composer.press('Enter')
+  await window.page.locator('[data-cloud-key-field]').press('Escape')
+  await expect.poll(window.draft).toBe('run hostname')
+  await chooseModel(window, 'guide')
   await window.composer.press('Enter')
   await window.approval.getByText('hostname').waitFor()
   await window.button('Allow once').click()
   await expect.poll(async () => (await window.rows()).at(-1)).toContain('cloud')
+  expect(await window.sidebar.locator('[data-session-id]').count()).toBe(1)
   expect(await application.quit()).toBe(0)
 })
