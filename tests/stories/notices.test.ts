@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
@@ -62,6 +62,9 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
   })
   onTestFinished(service.end)
   nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
+  // What new sessions of the person's may do, a run may not.
+  const settings = join(place.environment['RIDAVUZ_HOME']!, 'config.toml')
+  writeFileSync(settings, `permission_posture = "full-access"\n${readFileSync(settings, 'utf8')}`)
   const time = createMovableTime(place.root)
   const application = await startForTest(place, {
     environment: engineAfterLines(place, `export NODE_OPTIONS='${time.environment.NODE_OPTIONS}'`),
@@ -78,6 +81,8 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
   const { next_run_at } = await make('Brief', 'Say what changed.', 12)
   await choose(window.page, 'Control+K', 'automations', 'Open automations')
   await window.page.locator('[data-routine]').waitFor()
+  await pointer.press(window.button('New automation'))
+  await window.page.keyboard.type('Half a name')
   await minimize(window.page)
   time.set(next_run_at!)
   await expect.poll(told).toMatchObject([{ text: 'Brief: Done', isOpen: true }])
@@ -92,6 +97,8 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
   await expect.poll(() => window.title.allTextContents()).toEqual(['Diary'])
   await window.button('Allow once').click()
   await window.answered()
+  await choose(window.page, 'Control+K', 'new automation')
+  await expect.poll(() => window.page.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Half a name')
   expect((await told()).filter(({ text }) => text.startsWith('Brief'))).toHaveLength(1)
   expect(await application.quit()).toBe(0)
 })

@@ -32,6 +32,7 @@ test('a routine is made, paused, caught up on and deleted by keyboard alone', as
   await keyboard.press(button('New automation').first())
   await page.keyboard.type('Brief')
   await keyboard.type(page.getByRole('textbox', { name: 'Instructions' }), 'Say what changed.')
+  await page.keyboard.press('Escape')
   await window.reload()
   await keyboard.press(button('New automation').first())
   await until('the words are there again', async () => {

@@ -188,6 +188,15 @@ function Fields({ saved }: { saved: Automation | null }) {
 
   const head = (
     <>
+      {/* Seen at the far end. Tab leads from the name to the instructions, or their first blank would press Cancel. */}
+      <span className={styles.ways}>
+        <Button variant="ghost" data-routine-cancel="" onClick={cancel}>
+          {translate('action.cancel')}
+        </Button>
+        <Button type="submit" variant="primary" loading={busy} disabled={!isComplete} data-routine-save="">
+          {translate(saved ? 'routines.form.save' : 'routines.form.create')}
+        </Button>
+      </span>
       <input
         ref={nameField}
         className={styles.name}
@@ -202,13 +211,6 @@ function Fields({ saved }: { saved: Automation | null }) {
         data-routine-name=""
       />
       {!name && <Required of="name" />}
-      <span className="space" />
-      <Button variant="ghost" data-routine-cancel="" onClick={cancel}>
-        {translate('action.cancel')}
-      </Button>
-      <Button type="submit" variant="primary" loading={busy} disabled={!isComplete} data-routine-save="">
-        {translate(saved ? 'routines.form.save' : 'routines.form.create')}
-      </Button>
     </>
   )
   const hasNoRights = !saved || !(saved.allow_shell || saved.trust_mode || saved.auto_approve)
