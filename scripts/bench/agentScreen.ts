@@ -1,11 +1,9 @@
 /** The agent's screen as the person watches it: what a moving picture costs, and how often one that changes little comes. */
 import { writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { gzipSync } from 'node:zlib'
-import { chromium, type Page } from 'playwright'
+import type { Page } from 'playwright'
+import { startTestShell } from '#desktop/chromium/testShell.ts'
 import { startApplication } from '#tests/helpers/application.ts'
 import { makePlace } from '#tests/helpers/place.ts'
 import { followProcesses, until } from '#tests/helpers/processes.ts'
@@ -65,10 +63,10 @@ export async function measureAgentScreen(display: string): Promise<Figure[]> {
     }
     const picture = Buffer.from(await page.evaluate(takePicture), 'base64')
     await application.quit()
-    const bare = await measureBare(display, picture)
+    const bareCost = await measureBare(picture)
     return [
-      { what: 'a whole picture, fetched and drawn by a bare page', value: bare, most: null, unit: 'ms' },
-      { what: '… of the agent’s screen, times as costly', value: median(costs) / bare, most: 1.6, unit: '×' },
+      { what: 'a whole picture, from the host to a bare page', value: bareCost, most: null, unit: 'ms' },
+      { what: '… of the agent’s screen, times as costly', value: median(costs) / bareCost, most: 1.6, unit: '×' },
       {
         what: 'while letters appear there, a picture comes every',
         value: (seconds * 1000) / letters.pictures,
@@ -130,45 +128,36 @@ const busyTimes = (pids: number[]) => new Map(pids.map((pid) => [pid, busyMs(pid
 const spent = (before: Map<number, number>, after: Map<number, number>) =>
   [...after].reduce((sum, [pid, ms]) => sum + ms - (before.get(pid) ?? 0), 0)
 
-/** What the browser takes for one of the same pictures when nothing stands behind it but a file. */
-async function measureBare(display: string, picture: Buffer): Promise<number> {
-  const packed = gzipSync(picture, { level: 1 })
-  const server = createServer(({ url }, response) => {
-    if (url === '/') return response.setHeader('content-type', 'text/html').end('<canvas width=1280 height=800>')
-    response.writeHead(200, { 'content-encoding': 'gzip', 'cache-control': 'no-store' }).end(packed)
+const bare = `<!doctype html><title>Bench</title><canvas width="1280" height="800" style="width: 100%"></canvas><script>
+  const context = document.querySelector('canvas').getContext('2d', { alpha: false })
+  port.listen('picture', (pixels) => {
+    context.putImageData(new ImageData(new Uint8ClampedArray(pixels), 1280, 800), 0, 0)
+    requestAnimationFrame(() => port.invoke('drawn'))
   })
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  const mark = `--bare-bench=${process.pid}`
-  const browser = await chromium.launch({
-    executablePath: process.env['RIDAVUZ_BROWSER'],
-    headless: false,
-    args: [mark],
-    env: { ...process.env, DISPLAY: display },
-  })
-  try {
-    const page = await browser.newPage()
-    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
-    const processes = followProcesses(mark)
-    const costs: number[] = []
-    for (let round = 0; round < rounds; round++) {
-      const before = busyTimes(processes())
-      const pictures = await page.evaluate(async (seconds) => {
-        const context = document.querySelector('canvas')!.getContext('2d', { alpha: false })!
-        const end = performance.now() + seconds * 1000
-        let pictures = 0
-        for (; performance.now() < end; pictures++) {
-          const bytes = await (await fetch('/picture')).arrayBuffer()
-          context.putImageData(new ImageData(new Uint8ClampedArray(bytes), 1280, 800), 0, 0)
-          await new Promise((drawn) => requestAnimationFrame(drawn))
-        }
-        return pictures
-      }, seconds)
-      costs.push(spent(before, busyTimes(processes())) / pictures)
+</script>`
+
+/** What one of the same pictures takes that the host has already, and a page draws that does nothing else. */
+async function measureBare(picture: Uint8Array): Promise<number> {
+  const { shell, folder, open, end } = await startTestShell({ '/': bare })
+  let drawn = () => {}
+  shell.bridge.handle('drawn', () => drawn())
+  const started = await shell.app.start()
+  if (started.kind === 'failed') throw new Error(started.message)
+  const { page } = await open()
+  const browser = followProcesses(`--user-data-dir=${folder}`)
+  const own = () => [process.pid, ...browser()]
+  const costs: number[] = []
+  for (let round = 0; round < rounds; round++) {
+    const before = busyTimes(own())
+    const until = performance.now() + seconds * 1000
+    let pictures = 0
+    for (; performance.now() < until; pictures++) {
+      const isDrawn = new Promise<void>((done) => (drawn = done))
+      page.push('picture', picture)
+      await isDrawn
     }
-    return median(costs)
-  } finally {
-    await browser.close()
-    server.closeAllConnections()
-    server.close()
+    costs.push(spent(before, busyTimes(own())) / pictures)
   }
+  await end()
+  return median(costs)
 }
