@@ -6,6 +6,7 @@ import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { startKeyring } from './helpers/keyring.ts'
 import { filesWith } from './helpers/place.ts'
 import { commandOf, until } from './helpers/processes.ts'
+import { listen } from './helpers/ears.ts'
 import { startTalker } from './helpers/talker.ts'
 import { earsIn, microphoneThatHears, speechProvider } from './helpers/voice.ts'
 import { windowOf } from './helpers/window.ts'
@@ -39,8 +40,9 @@ test('speech reaches the draft that it was meant for, by a program and by a prov
   await page.screenshot({ path: pictureFile('dictation without ears') })
   await page.keyboard.press('Escape')
   const mayAnswer = join(place.root, 'may-answer')
-  settings(`[voice]\n${earsIn(place, mayAnswer)}`)
+  settings(`[voice]\nspeak = ["no-such-voice"]\n${earsIn(place, mayAnswer)}`)
   await page.locator('[data-asr-kind="program"]').waitFor()
+  expect(await window.button('Read aloud').count()).toBe(0)
 
   expect(await records(page)).toBe('NotAllowedError')
   await dictate.click()
@@ -55,10 +57,17 @@ test('speech reaches the draft that it was meant for, by a program and by a prov
   // A busy computer may begin to listen in the middle of it.
   await until('the words', async () => /^[a-z ]*files$/.test(await window.draft()))
 
-  // Without a hand at the mouse.
+  // Without a hand at the mouse, and without an eye on the window.
   settings(`[providers.openai]\naddress = "${provider.address}"\nneeds_key = false\n`)
   await page.locator('[data-asr-kind="provider"]').focus()
+  const said = await listen(page)
   await page.keyboard.press('Enter')
+  await page.locator('button:focus[aria-label="Listening. Stop dictation"]').waitFor()
+  await until('what goes on', async () => (await said()).includes('Transcribing…'))
+  await page.keyboard.press('Control+N')
+  await until('another composer', async () => (await window.rows()).length === 0)
+  provider.answer()
+  await window.open('list')
   await until('more words', async () => /files [a-z ]*files$/.test(await window.draft()))
 
   await window.button('Read aloud').click()
@@ -99,12 +108,20 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
   await page.screenshot({ path: pictureFile('settings of calls') })
   await page.keyboard.press('Escape')
 
-  await window.button('Start a call').click()
-  const question = page.getByRole('dialog', { name: 'Voice' })
-  await question.getByText('what you say goes to OpenAI').waitFor()
+  // From here on by keyboard alone.
+  const said = await listen(page)
+  const goTo = (name: string, key = 'Tab') =>
+    until(`"${name}" has the focus`, async () => {
+      await page.keyboard.press(key)
+      return (await page.locator('button:focus', { hasText: name }).count()) > 0
+    })
+  await window.button('Start a call').focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Voice' }).getByText('what you say goes to OpenAI').waitFor()
   await page.screenshot({ path: pictureFile('before a call') })
-  await question.getByRole('button', { name: 'Start a call' }).click()
-  await page.getByText('Your vuzez is speaking').waitFor()
+  await goTo('Start a call')
+  await page.keyboard.press('Enter')
+  await until('the greeting', async () => (await said()).includes('Your vuzez is speaking'))
   await page.screenshot({ path: pictureFile('a call') })
   await until('the microphone is heard', () => talker.heard.includes('input_audio_buffer.append'))
   await window.talk('list')
@@ -115,22 +132,25 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
   expect(await records(page)).toBe('NotAllowedError')
 
   talker.understand('run sleep 600')
-  const call = page.getByRole('dialog', { name: 'Voice' })
+  const call = page.getByRole('region', { name: 'Voice' })
   await until('the words', async () => (await call.getByRole('textbox').inputValue()) === 'run sleep 600')
-  await call.getByRole('button', { name: 'Run now' }).click()
+  // All keys of the window work on: this one leads from region to region.
+  await goTo('End call', 'F6')
+  await goTo('Run now')
+  await page.keyboard.press('Enter')
   const task = page.getByRole('main').getByRole('region', { name: 'Tasks' })
   await task.getByText('Waiting to start').waitFor()
   await page.screenshot({ path: pictureFile('a task by voice waits') })
   await window.approval.waitFor()
   await task.getByText('Needs you').waitFor()
   await page.screenshot({ path: pictureFile('a task by voice') })
-  await task.getByRole('button', { name: 'Stop' }).click()
+  await task.getByRole('button', { name: 'Stop' }).press('Enter')
   await task.getByText('Stopped').waitFor()
 
-  await window.button('End call').click()
-  await page.getByText('Call ended').waitFor()
+  await window.button('End call').press('Enter')
+  await until('the end', async () => (await said()).includes('Call ended'))
   expect(await records(page)).toBe('NotAllowedError')
-  await window.button('Continue in writing').click()
+  await window.button('Continue in writing').press('Enter')
   await page.getByText('Voice calls').click()
   await page.getByText('Ahoy!').waitFor()
 
@@ -140,7 +160,19 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
   expect(filesWith(place, key)).toEqual([])
 
   await application.quit()
-  const next = windowOf((await startForTest(place)).page)
+  // This time without a microphone, and without a keyring.
+  writeFileSync(
+    join(place.root, '.ridavuz', 'config.toml'),
+    `provider = "ridavuz"\n[voice]\n${earsIn(place, place.root)}`,
+  )
+  const environment = { PULSE_SERVER: 'unix:/nowhere', ALSA_CONFIG_PATH: '/dev/null' }
+  const next = windowOf((await startForTest(place, { environment })).page)
   await next.open('list')
   await next.page.getByRole('region', { name: 'Tasks' }).getByText('Stopped').waitFor()
+  await next.button('Dictate').click()
+  // Announced as well as shown.
+  await next.page.getByText('There is no microphone.').first().waitFor()
+  await next.button('Start a call').click()
+  await next.page.getByRole('alert').getByText('safe place for keys').waitFor()
+  await next.page.screenshot({ path: pictureFile('calls without a keyring') })
 })

@@ -100,14 +100,17 @@ process.stdin.on('data', (piece) => pieces.push(piece)).on('end', () => {
   return `listen = ${JSON.stringify([process.execPath, program])}\n`
 }
 
-/** A provider that understands the same words, and reads aloud by humming. */
+/** A provider that understands the same words once it may answer, and reads aloud by humming. */
 export async function speechProvider() {
   const read: string[] = []
+  let answer = () => {}
+  const mayAnswer = new Promise<void>((done) => (answer = done))
   const server = createServer(async (request, response) => {
     const pieces: Buffer[] = []
     for await (const piece of request) pieces.push(piece)
     const body = Buffer.concat(pieces)
     if (request.url === '/audio/transcriptions') {
+      await mayAnswer
       response.end(
         JSON.stringify({ text: understand(body.subarray(body.indexOf('RIFF'), body.lastIndexOf('\r\n--'))) }),
       )
@@ -118,5 +121,5 @@ export async function speechProvider() {
   }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  return { address, read, close: () => void server.close() }
+  return { address, read, answer: () => answer(), close: () => void server.close() }
 }

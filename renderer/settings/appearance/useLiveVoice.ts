@@ -21,11 +21,10 @@ export function useLiveVoice() {
       setSettings(view.settings)
       return setProblem(null)
     }
-    if (command.command === 'get') {
-      setSettings(null)
-      return setProblem('common.not_available')
-    }
-    setProblem(view?.reason === 'unavailable' ? 'vuzez.voice.storage' : 'settings.not_saved')
+    const isRead = command.command === 'get'
+    if (isRead) setSettings(null)
+    if (view?.reason === 'unavailable') return setProblem('vuzez.voice.storage')
+    setProblem(isRead ? 'common.not_available' : 'settings.not_saved')
   }
 
   async function run(command: LiveVoiceSettingsCommand) {

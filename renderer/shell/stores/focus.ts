@@ -73,6 +73,7 @@ export const FOCUS_REGIONS: readonly { root: string; preferred?: string }[] = [
   { root: MAIN, preferred: READING },
   { root: '[data-composer]', preferred: 'textarea:not([disabled])' },
   { root: '[data-right-panel]', preferred: PRESSED_TAB },
+  { root: '[data-voice-call]', preferred: '[data-voice-end]' },
 ]
 
 const FOCUSABLE = [

@@ -57,7 +57,6 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
   return (
     <section
       ref={panel}
-      role="dialog"
       aria-label={translate('vuzez.voice.title')}
       className={joinClasses('raised', styles.call)}
       data-voice-call=""

@@ -8,6 +8,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { focusComposerOrMain } from '#renderer/shell/stores/focus.ts'
 import { closeVoiceLauncher } from '#renderer/shell/stores/voiceLauncher.ts'
 import { VOICE_PROVIDER_NAMES } from '#renderer/shell/voice/history.ts'
 import { useVoiceTarget } from '#renderer/shell/voice/target.ts'
@@ -55,7 +56,10 @@ export function VoiceLauncher(): ReactNode {
         model={settings.model}
         target={target}
         isElsewhere={isElsewhere}
-        onClose={closeVoiceLauncher}
+        onClose={() => {
+          closeVoiceLauncher()
+          focusComposerOrMain()
+        }}
         onContinue={() => {
           closeVoiceLauncher()
           finish()
