@@ -201,6 +201,7 @@ test.each<[item: string, input: object | undefined, label: string | null]>([
   ['tool_call web_search in_progress', { query: 'two\nlines' }, "Searching the web for 'two ⏎ lines'…"],
   ['tool_call web.run in_progress', { open: [{ ref_id: 'turn0search1' }] }, 'Reading a page…'],
   ['tool_call fetch_url in_progress', { url: 'https://Ann@A.b:8/c' }, 'Reading a.b…'],
+  ['tool_call computer in_progress', { screen: 'person' }, 'Using your screen…'],
   ['tool_call count_sheep in_progress', {}, null],
   ['agent_reasoning - in_progress', undefined, 'Thinking…'],
 ])('While %s %j runs: %s', (item, input, label) => expect(liveLabel(itemOf(item, input))).toBe(label))

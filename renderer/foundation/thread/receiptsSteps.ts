@@ -110,6 +110,10 @@ export function liveLabel(item: EngineItem): string | null {
     }
     case 'run':
       return translate('transcript.live.run')
+    case 'screen': {
+      const isPersons = itemToolInput(item)?.screen === 'person'
+      return translate(isPersons ? 'transcript.live.screen_yours' : 'transcript.live.screen')
+    }
     default:
       return null
   }

@@ -1,5 +1,5 @@
 /** Whether agents may use the person's own screen, what that still needs here, and what an agent does there now. */
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import type { ComputerUsePermission, ComputerUseState } from '#core/records/computerUse.ts'
 import { installMarketplaceCandidate } from '#renderer/apps/plugins/requests.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -42,15 +42,13 @@ export function ComputerUseSection(): ReactNode {
   )
 }
 
-/** What was missing may have been installed or allowed meanwhile. */
-function useRefreshOnReturn({ host, run }: ComputerUse) {
-  const ask = useRef(run)
-  useEffect(() => {
-    ask.current = run
-  })
+/** What was missing may have been installed or allowed meanwhile. All windows hear of it. */
+function useRefreshOnReturn({ host }: ComputerUse) {
   useEffect(() => {
     if (!host) return
-    const refresh = () => void (document.hidden || ask.current(({ refresh }) => refresh()))
+    const refresh = () => {
+      if (!document.hidden) host.refresh().catch(() => {})
+    }
     addEventListener('focus', refresh)
     document.addEventListener('visibilitychange', refresh)
     return () => {

@@ -19,7 +19,7 @@ export function ComputerUseControls({ state, busy, run }: Pick<ComputerUse, 'sta
       variant={action === 'revoke' ? 'ghost' : 'glass'}
       disabled={busy}
       focusableWhenDisabled
-      data-computer-use-action={action}
+      data-computer-use-bar-action={action}
       onClick={() => void run(({ control }) => control(action))}
     >
       {translate(texts[action])}
