@@ -18,11 +18,15 @@ async function picturePanels(page: Page, theme: string) {
   }
 }
 
+/** They have taken their shapes by then. */
+const shapedMs = 1500
+
 /** Moving, and as they hold still. */
 async function pictureCreatures(page: Page, theme: string) {
   await page.setViewportSize({ width, height: 6000 })
   for (const reducedMotion of ['no-preference', 'reduce'] as const) {
     await page.emulateMedia({ reducedMotion })
+    await page.waitForTimeout(shapedMs)
     const name = `creatures${reducedMotion === 'reduce' ? '-still' : ''}-${theme}`
     await page.locator('[data-gallery-static="DotPet"]').screenshot(pictureOf(name))
   }
