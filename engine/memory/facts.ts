@@ -127,9 +127,7 @@ export function agreeTo(sql: Sql, fact: Fact, at: number): Fact {
 export const forgetFact = (sql: Sql, fact: Fact, at: number): Fact =>
   change(sql, { ...fact, status: 'forgotten', text: '', replaces: null }, at)
 
-/**
- * What the person has written: no conversation has these words from itself. What was forgotten is there again.
- */
+/** What the person has written: no conversation has these words from itself. What was forgotten is there again. */
 export function rewriteFact(sql: Sql, fact: Fact, { text, at, key }: { text: string; at: number; key: string }): Fact {
   const by = fact.status === 'forgotten' ? fact.by : 'user'
   return change(sql, { ...fact, status: 'active', text, by, origin: null }, at, key)

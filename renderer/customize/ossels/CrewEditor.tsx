@@ -1,6 +1,5 @@
 /** Makes a specialist, or changes one. Escape keeps what is begun, and “Cancel” lets go of it once the person has said so. */
 import { type FormEvent, Fragment, type ReactNode, useContext, useId, useRef, useState } from 'react'
-import { useCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { HostContext } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -20,6 +19,8 @@ import { WhoItIs } from './WhoItIs.tsx'
 interface CrewEditorProps {
   /** One without a name is new. */
   identity: VuzezIdentity
+  /** It was removed, and only what somebody has written about it is left. */
+  isRemoved: boolean
   onClose(): void
 }
 
@@ -32,16 +33,14 @@ const problems = {
 /** `waiting`: it is saved on this computer, and the Engine doesn't know it yet. */
 type Stage = 'writing' | 'asking' | 'saving' | 'waiting' | 'retrying'
 
-export function CrewEditor({ identity, onClose }: CrewEditorProps): ReactNode {
+export function CrewEditor({ identity, isRemoved, onClose }: CrewEditorProps): ReactNode {
   const isNew = identity.name === ''
   const host = useContext(HostContext)!
   const toasts = useToastManager()
   const { isReady, form, isChanged, others, change, finish } = useSpecialistForm(identity, isNew)
   const [stage, setStage] = useState<Stage>('writing')
   const [found, setProblem] = useState<keyof typeof problems | null>(null)
-  const { crew, error } = useCrew()
-  const isThere = error || crew.ossels.some(({ id }) => id === identity.id)
-  const problem = found ?? (isNew || isThere ? null : 'removed')
+  const problem = found ?? (isRemoved ? 'removed' : null)
   /** Who it becomes if it was removed meanwhile. */
   const [anew] = useState(() => crypto.randomUUID())
   const name = useRef<HTMLInputElement>(null)

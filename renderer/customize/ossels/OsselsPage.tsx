@@ -124,7 +124,14 @@ export function OsselsPage(): ReactNode {
       </ListSection>
       <ExternalAgentsSection />
 
-      {over?.kind === 'edit' && <CrewEditor key={over.about.id} identity={over.about} onClose={close} />}
+      {over?.kind === 'edit' && (
+        <CrewEditor
+          key={over.about.id}
+          identity={over.about}
+          isRemoved={left.get(over.about.id)?.isAlone === true}
+          onClose={close}
+        />
+      )}
       {over?.kind === 'recycle' && <RecycleHomeDialog member={over.about} name={over.about.name} onClose={close} />}
       {over?.kind === 'share' && <ShareSpecialist one={over.about} onClose={close} />}
       {over?.kind === 'remove' && <RemoveSpecialist one={over.about} onClose={close} />}
