@@ -29,6 +29,7 @@ test('what the form can show is written as it was read, and nothing else passes 
   }
   const others = ['FREQ=DAILY;BYHOUR=7', `${weekly}SA,SU;BYHOUR=1;BYMINUTE=0`, `${weekly}1FR;BYHOUR=1;BYMINUTE=0`]
   expect(others.map(rruleRoundTrips)).toEqual([false, false, false])
+  expect(rruleRoundTrips('FREQ=DAILY;BYHOUR=7;BYMINUTE=5')).toBe(true)
   expect(planToRrule({ repeat: 'hours', time: '', day: 'MO', hours: 30 })).toBe('FREQ=HOURLY;INTERVAL=24')
 })
 

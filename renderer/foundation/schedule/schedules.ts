@@ -70,7 +70,11 @@ export function rruleToPlan(rule: string): SchedulePlan {
   return { ...DEFAULT_SCHEDULE_PLAN, repeat: 'weekly', time, ...(isWeekday(days[0]) && { day: days[0] }) }
 }
 
-export const rruleRoundTrips = (rule: string): boolean => planToRrule(rruleToPlan(rule)) === rule
+/** Models write a plain "daily" for what people ask, and nobody shall meet that as a rule of their own. */
+const plainly = (rule: string) =>
+  rule.replace(/^FREQ=DAILY;(?=BYHOUR=\d+;BYMINUTE=\d+$)/, `FREQ=WEEKLY;BYDAY=${WEEKDAY_CODES.join(',')};`)
+
+export const rruleRoundTrips = (rule: string): boolean => planToRrule(rruleToPlan(rule)) === plainly(rule)
 
 // Words ------------------------------------------------------------------------------------------------------------------
 
