@@ -16,6 +16,7 @@ import type { TextValues } from '#renderer/foundation/texts/createTexts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { orNotDone } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, ActionTarget, CommandContext } from '#renderer/shell/actions/types.ts'
+import { keepTyping } from '#renderer/shell/keyboard/typingAhead.ts'
 import { RoutinesSlot } from '#renderer/shell/slots.ts'
 import { openRoutineHistory } from '#renderer/shell/stores/routineHistory.ts'
 import { closeRoutinesAndOpen, openRoutines, setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
@@ -69,6 +70,7 @@ const pageActions: Action<'app' | 'conversation'>[] = [
     label: 'routines.action.new',
     leadsAway: true,
     run() {
+      keepTyping()
       openRoutines('routines')
       setRoutinesAsk({ kind: 'new' })
     },
@@ -79,7 +81,10 @@ const pageActions: Action<'app' | 'conversation'>[] = [
     on: ['app', 'conversation'],
     label: 'routines.action.check_in',
     letter: 'L',
-    run: (context, target) => setRoutinesAsk({ kind: 'check_in', threadId: checkInThread(context, target) }),
+    run(context, target) {
+      keepTyping()
+      setRoutinesAsk({ kind: 'check_in', threadId: checkInThread(context, target) })
+    },
   },
   {
     ...onApp,

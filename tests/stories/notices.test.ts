@@ -81,7 +81,8 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
   const { next_run_at } = await make('Brief', 'Say what changed.', 12)
   await choose(window.page, 'Control+K', 'automations', 'Open automations')
   await window.page.locator('[data-routine]').waitFor()
-  await pointer.press(window.button('New automation'))
+  // The form takes what is typed before it is there.
+  await choose(window.page, 'Control+K', 'new automation')
   await window.page.keyboard.type('Half a name')
   await minimize(window.page)
   time.set(next_run_at!)
