@@ -13,7 +13,7 @@ import {
 } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
-import { itemPath, toolCategory } from '#renderer/foundation/thread/tools.ts'
+import { itemPath, itemToolInput, toolCategory } from '#renderer/foundation/thread/tools.ts'
 import type { ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
 import { openFileInEditor, openWorkPane, useWorkPane, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
 import { allowOpening, showWhenHandsAreFree } from './handsFree.ts'
@@ -32,6 +32,8 @@ export function newestCall({ activeTurnId, entries: { all } }: ThreadState): Too
 /** Where such work shows; null where it doesn't, or that pane isn't there. */
 export function paneOfWork(item: EngineItem, path: string | null): 'review' | 'editor' | 'terminal' | 'browser' | null {
   const category = toolCategory(item)
+  // The person has their own screen before them.
+  if (category === 'screen' && itemToolInput(item)?.screen === 'person') return null
   if (category === 'read') {
     return path !== null && HOST_CAN.files && layoutAllows('editor') && isPaneAvailable('editor') ? 'editor' : null
   }

@@ -1,6 +1,7 @@
 import '#core/look/index.css'
 import { useEffect } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { EngineItem } from '#core/engine/conversation.ts'
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { fill } from '#renderer/foundation/slots.ts'
@@ -13,6 +14,7 @@ import { editorDraftStore } from '#renderer/panes/drafts/drafts.ts'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { ConversationSlot } from '#renderer/shell/slots.ts'
 import { openWorkPane, selectEditorTab, setFollowAgent, WorkPaneStore } from '#renderer/shell/stores/workPane.ts'
+import { paneOfWork } from './following.ts'
 import { PaneTab } from './PanelHeader.tsx'
 import type { PaneProps } from './pane.ts'
 import { nextRoom, type Room } from './room.ts'
@@ -249,6 +251,18 @@ describe('following', () => {
     call('c', run)
     await new Promise((done) => setTimeout(done, 100))
     expect(shown()).toBe('files')
+  })
+
+  it('leads to the agent’s own screen, and nowhere while it uses the person’s', async () => {
+    await showPanel({ panes: { ...panes, browser: fake('browser') } })
+    const paneFor = (screen?: string) => {
+      const metadata = { tool_name: 'computer', tool_input: JSON.stringify({ action: 'look', screen }) }
+      return paneOfWork(
+        EngineItem.parse({ id: 'i', turn_id: 't', kind: 'tool_call', status: 'completed', metadata }),
+        null,
+      )
+    }
+    expect([paneFor(), paneFor('person')]).toEqual(['browser', null])
   })
 
   it('waits for hands that type in the panel, and then shows only the last', async () => {
