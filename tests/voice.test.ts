@@ -14,7 +14,8 @@ import { windowOf } from './helpers/window.ts'
 /** What becomes of a page that wants the microphone without a press of the person's. */
 const records = (page: Page) =>
   page.evaluate(() => {
-    if ('getUserMedia' in navigator || 'webkitGetUserMedia' in navigator) return 'asks nobody'
+    const others = ['getUserMedia', 'webkitGetUserMedia', 'SpeechRecognition', 'webkitSpeechRecognition']
+    if (others.some((name) => name in navigator || name in globalThis)) return 'asks nobody'
     return navigator.mediaDevices.getUserMedia({ audio: true }).then(
       () => 'records',
       (error) => error.name as string,

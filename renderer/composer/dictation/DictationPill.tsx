@@ -8,11 +8,13 @@ import styles from './dictation.module.css'
 
 interface DictationPillProps {
   phase: 'recording' | 'transcribing'
+  /** What was heard and may still change. */
+  interim?: string
   onStop(): void
   onCancel(): void
 }
 
-export function DictationPill({ phase, onStop, onCancel }: DictationPillProps): ReactNode {
+export function DictationPill({ phase, interim, onStop, onCancel }: DictationPillProps): ReactNode {
   const seconds = useSeconds(phase === 'recording')
   const stop = useRef<HTMLButtonElement>(null)
   const cancel = useEffectEvent(onCancel)
@@ -56,6 +58,11 @@ export function DictationPill({ phase, onStop, onCancel }: DictationPillProps): 
           <i />
         </span>
         <time>{`${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`}</time>
+        {interim && (
+          <span className={styles.interim} data-dictate-interim="">
+            <span dir="auto">{interim}</span>
+          </span>
+        )}
       </button>
       <IconButton
         label={translate('composer.voice_cancel')}
