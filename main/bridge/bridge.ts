@@ -79,6 +79,11 @@ export function createPageBridge(needs: PageBridgeNeeds) {
     return phase === 'waiting' || phase === 'installing'
   }
 
+  function whatHoldsUpdate() {
+    const commands = services.updateStateForPages()?.commands?.join(', ')
+    return commands ? texts.hostTranslate('update.waits_for', { commands }) : texts.hostTranslate('update.holding')
+  }
+
   const person = { account, accountEngineFor }
   const fence = createFences({ accountEngineFor, accountIdOf: account.accountIdOf })
   const { isPersonKnown } = createPersonCheck(person)
@@ -88,9 +93,8 @@ export function createPageBridge(needs: PageBridgeNeeds) {
   const road = { ...person, clock, fence, resolveRequestTarget, sharing }
   const requests = createRequests({
     ...road,
-    texts,
     accountIncarnation,
-    services: { logError, updateIsHolding, pokeKeepAwake: services.pokeKeepAwake },
+    services: { logError, updateIsHolding, whatHoldsUpdate, pokeKeepAwake: services.pokeKeepAwake },
   })
   const streams = createStreams({ ...road, uuid: needs.uuid, refreshDiskSpaceNow })
   const { forwardRequest } = requests

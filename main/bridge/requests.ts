@@ -8,7 +8,6 @@ import type { Clock } from '#core/clock.ts'
 import type { LineName } from '#core/engine/table.ts'
 import { keptArtifactPath, type RequestEnvelope, type RequestResult } from '#core/records/requests.ts'
 import { isRouteAllowed } from '#core/routes/allowed.ts'
-import type { HostTexts } from '#main/texts/texts.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createPersonCheck, type PersonNeeds, type PlatformAccount } from './account.ts'
 import { exchange, noAnswer, notSent, requestLimit, requestTimeoutFor } from './exchange.ts'
@@ -21,7 +20,6 @@ import type { ResolveTarget, Target } from './targets.ts'
 export interface RequestNeeds extends PersonNeeds {
   clock: Clock
   account: PlatformAccount
-  texts: Pick<HostTexts, 'hostTranslate'>
   fence: RaiseFence
   resolveRequestTarget: ResolveTarget
   sharing: Sharing
@@ -33,6 +31,8 @@ export interface RequestServices {
   logError(context: string, error: unknown): void
   /** An update waits for the work to end, or is being installed. */
   updateIsHolding(): boolean
+  /** In words, for whoever would begin something. */
+  whatHoldsUpdate(): string
   /** Work begins: the computer should stay awake. */
   pokeKeepAwake(): void
 }
@@ -99,8 +99,7 @@ export function createRequests(needs: RequestNeeds) {
 
     const isNewWork = isNewWorkRequest(envelope)
     if (isNewWork && services.updateIsHolding()) {
-      const message = needs.texts.hostTranslate('update.holding')
-      return { status: 423, body: { error: { code: 'update_waiting', message } } }
+      return { status: 423, body: { error: { code: 'update_waiting', message: services.whatHoldsUpdate() } } }
     }
     const body = envelope.body === undefined ? undefined : JSON.stringify(envelope.body)
     if (body !== undefined && Buffer.byteLength(body) > requestLimit) return tooLarge

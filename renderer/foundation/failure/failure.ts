@@ -10,7 +10,7 @@ import type { RequestResult } from '#core/records/requests.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { agentErrorMessage } from './agentErrors.ts'
 import { readErrorBody } from '#renderer/foundation/wire/platform.ts'
-import { imagesRefusedText, notSentText } from './reasons.ts'
+import { humanErrorText, imagesRefusedText, notSentText } from './reasons.ts'
 
 /** Null stands for no answer at all. */
 export type Answer = RequestResult | null
@@ -34,6 +34,9 @@ export const canTryAgain = (answer: Answer) =>
 /** A new version waits for the work to end, so no new work begins. */
 export const isHeldByUpdate = (answer: RequestResult) => answer.status === 423 && codeOf(answer) === 'update_waiting'
 
+/** It may wait for a server, which the host names. */
+export const heldText = ({ body }: RequestResult): string => humanErrorText(body) ?? translate('update.holding')
+
 /** The people of a shared conversation are others than the page thinks. */
 export const isStaleMembership = (answer: RequestResult) =>
   (answer.status === 409 || answer.status === 428) &&
@@ -54,7 +57,7 @@ export function explainRefusal(
   const say = (kind: Problem['kind'], message: string) => ({ kind, message, canTryAgain: canTryAgain(answer) })
 
   if (images && [400, 413, 422].includes(status)) return say('not_available', imagesRefusedText(body))
-  if (isHeldByUpdate(answer)) return say('not_sent', translate('update.holding'))
+  if (isHeldByUpdate(answer)) return say('not_sent', heldText(answer))
   const agent = local ? agentErrorMessage(body) : null
   if (agent) return say('not_available', agent)
   if (status === 409) return say('busy', translate('outcome.busy'))

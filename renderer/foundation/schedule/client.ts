@@ -11,7 +11,7 @@ import type {
 } from '#core/engine/automations.ts'
 import type { LineName } from '#core/engine/table.ts'
 import { ask, type EngineHost, look, type More, type Told } from '#renderer/foundation/failure/ask.ts'
-import { isHeldByUpdate } from '#renderer/foundation/failure/failure.ts'
+import { heldText, isHeldByUpdate } from '#renderer/foundation/failure/failure.ts'
 import { humanErrorText } from '#renderer/foundation/failure/reasons.ts'
 import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -25,7 +25,7 @@ const longestReason = 200
 
 export function engineErrorText({ kind, answer }: Told<unknown>): ErrorText {
   if (kind === 'done') return null
-  if (answer && isHeldByUpdate(answer)) return translate('update.holding')
+  if (answer && isHeldByUpdate(answer)) return heldText(answer)
   const reason = humanErrorText(answer?.body) ?? ''
   return reason.length < longestReason ? reason : ''
 }
