@@ -1,27 +1,27 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#core/clock.ts'
+import { startModelList } from '#engine/testing/modelList.ts'
 import { createLaunch } from '#platform/computers/machine.ts'
 import { startPlatform } from '#platform/platform.ts'
-import { answerSignIn } from '#platform/testing/person.ts'
+import { answerSignIn, signInAs } from '#platform/testing/person.ts'
 import { openedAddress, withPlatform } from '../helpers/account.ts'
 import { engineProgram } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 
 /** Its computers are as real as can be: Engines in sandboxes. */
-async function startCloud(place: ReturnType<typeof placeForTest>) {
+async function startCloud(settings: string, log = console.error) {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-cloud-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const launch = await createLaunch({
-    ...{ program: engineProgram, settings: join(place.environment['RIDAVUZ_HOME']!, 'config.toml') },
-    ...{ environment: process.env, clock: systemClock, log: console.error },
+    ...{ program: engineProgram, settings, environment: process.env, clock: systemClock, log },
   })
-  const platform = await startPlatform({ folder, launch })
+  const platform = await startPlatform({ folder, launch, log })
   onTestFinished(platform.stop)
-  return platform
+  return { ...platform, folder }
 }
 
 async function chooseModel({ page }: MainWindow, words: string) {
@@ -37,7 +37,7 @@ const where = (window: MainWindow) => window.page.locator('[data-where]')
 
 test('work begins in the cloud: asked to sign in and for a missing key, one conversation whatever happens', async () => {
   const place = placeForTest()
-  const platform = await startCloud(place)
+  const platform = await startCloud(join(place.environment['RIDAVUZ_HOME']!, 'config.toml'))
   const application = await startForTest(place, { environment: withPlatform(place, platform.url) })
   const window = windowOf(application.page)
   await window.trust()
@@ -63,3 +63,48 @@ test('work begins in the cloud: asked to sign in and for a missing key, one conv
   expect(await window.sidebar.locator('[data-session-id]').count()).toBe(1)
   expect(await application.quit()).toBe(0)
 })
+
+test('a key that a cloud computer was given stands in no file, log or list of processes', async () => {
+  const key = 'a-key-that-nobody-may-find'
+  const list = await startModelList({ key })
+  onTestFinished(list.end)
+  const own = mkdtempSync(join(tmpdir(), 'ridavuz-settings-'))
+  onTestFinished(() => rmSync(own, { recursive: true }))
+  const settings = join(own, 'config.toml')
+  writeFileSync(settings, `[providers.mine]\naddress = "${list.address}"\nneeds_key = true\n`)
+  const said: string[] = []
+  const { url, folder } = await startCloud(settings, (line) => said.push(line))
+  const { accessToken } = await signInAs('Ada', url)
+  async function post(path: string, body: object = {}) {
+    const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
+    const answer = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })
+    return JSON.parse(await answer.text())
+  }
+  const { id, computerId } = await post('/v1/threads')
+  await post(`/api/computers/${computerId}/start`)
+  const operate = (kind: string, request: object) =>
+    post(`/v1/threads/${id}/computer`, { operation: { kind, request } })
+  expect(await operate('key', { provider: 'mine', key: `${key}-not` })).toMatchObject({ error: {} })
+  expect(await operate('key', { provider: 'mine', key })).toMatchObject({ result: { scope: 'session' } })
+  const asked = { prompt: 'hello', operation_key: 'one', model: 'small', model_provider: 'mine' }
+  expect(await operate('turn', asked)).toMatchObject({ queued: { state: 'started' } })
+  await expect.poll(() => list.heard.some(({ path }) => path.endsWith('/chat/completions'))).toBe(true)
+
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile())
+  const processes = readdirSync('/proc').filter((name) => /^\d+$/.test(name))
+  const places = [
+    ...files.map(({ parentPath, name }) => join(parentPath, name)),
+    ...processes.flatMap((pid) => [`/proc/${pid}/cmdline`, `/proc/${pid}/environ`]),
+  ]
+  expect(files.length).toBeGreaterThan(3)
+  expect(places.filter((path) => readIfThere(path).includes(key))).toEqual([])
+  expect(said.join()).not.toContain(key)
+})
+
+function readIfThere(path: string) {
+  try {
+    return readFileSync(path)
+  } catch {
+    return ''
+  }
+}
