@@ -13,15 +13,18 @@ import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 
 /** Its computers are as real as can be: Engines in sandboxes. */
-async function startCloud(settings: string, log = console.error) {
+async function createCloud(settings: string, log = console.error) {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-cloud-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const launch = await createLaunch({
     ...{ program: engineProgram, settings, environment: process.env, clock: systemClock, log },
   })
-  const platform = await startPlatform({ folder, launch, log })
-  onTestFinished(platform.stop)
-  return { ...platform, folder }
+  async function start(port = 0) {
+    const platform = await startPlatform({ folder, launch, port, log })
+    onTestFinished(platform.stop)
+    return platform
+  }
+  return { folder, start }
 }
 
 async function chooseModel({ page }: MainWindow, words: string) {
@@ -37,8 +40,10 @@ const where = (window: MainWindow) => window.page.locator('[data-where]')
 
 test('work begins in the cloud: asked to sign in and for a missing key, one conversation whatever happens', async () => {
   const place = placeForTest()
-  const platform = await startCloud(join(place.environment['RIDAVUZ_HOME']!, 'config.toml'))
-  const application = await startForTest(place, { environment: withPlatform(place, platform.url) })
+  const cloud = await createCloud(join(place.environment['RIDAVUZ_HOME']!, 'config.toml'))
+  const platform = await cloud.start()
+  const environment = withPlatform(place, platform.url)
+  const application = await startForTest(place, { environment })
   const window = windowOf(application.page)
   await window.trust()
 
@@ -62,6 +67,15 @@ test('work begins in the cloud: asked to sign in and for a missing key, one conv
   await expect.poll(async () => (await window.rows()).at(-1)).toContain('cloud')
   expect(await window.sidebar.locator('[data-session-id]').count()).toBe(1)
   expect(await application.quit()).toBe(0)
+
+  await platform.stop()
+  const later = await startForTest(place, { environment })
+  const again = windowOf(later.page)
+  await again.page.getByText('The cloud can’t be reached').first().waitFor()
+  await cloud.start(Number(new URL(platform.url).port))
+  await expect.poll(async () => (await again.rows()).at(-1), { timeout: 60_000 }).toContain('cloud')
+  await again.talk('list')
+  expect(await later.quit()).toBe(0)
 })
 
 test('a key that a cloud computer was given stands in no file, log or list of processes', async () => {
@@ -73,7 +87,8 @@ test('a key that a cloud computer was given stands in no file, log or list of pr
   const settings = join(own, 'config.toml')
   writeFileSync(settings, `[providers.mine]\naddress = "${list.address}"\nneeds_key = true\n`)
   const said: string[] = []
-  const { url, folder } = await startCloud(settings, (line) => said.push(line))
+  const { folder, start } = await createCloud(settings, (line) => said.push(line))
+  const { url } = await start()
   const { accessToken } = await signInAs('Ada', url)
   async function post(path: string, body: object = {}) {
     const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }

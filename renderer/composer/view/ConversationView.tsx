@@ -19,6 +19,7 @@ import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { revealNeed } from '#renderer/shell/stores/reveal.ts'
 import { Coverable } from './Coverable.tsx'
 import { type Facts, factsOf, useConversationFacts } from './facts.ts'
@@ -32,6 +33,8 @@ export function ConversationView({ id }: { id: string }): ReactNode {
   const { composer, composerRef } = useComposerHandle()
   const facts = useConversationFacts(factsOf, id)
   const outbox = useOutbox(id)
+  // What this computer has is known: it can only be on the platform.
+  const isAway = useApp(({ cloudAway, localRead }) => cloudAway && localRead)
   return (
     <ComposerContext value={composer}>
       <Coverable>
@@ -40,7 +43,13 @@ export function ConversationView({ id }: { id: string }): ReactNode {
         ) : (
           <>
             <HeaderBar />
-            <TranscriptSkeleton />
+            {isAway ? (
+              <div role="status" className={styles.skeleton}>
+                <Notice announce={false}>{translate('env.unreachable')}</Notice>
+              </div>
+            ) : (
+              <TranscriptSkeleton />
+            )}
           </>
         )}
       </Coverable>

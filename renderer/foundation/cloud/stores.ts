@@ -121,21 +121,23 @@ export async function refreshComputers(): Promise<void> {
   endNext()
   restMs = hasFailed ? Math.min(restMs * 2, longestRestMs) : failedMs
   const isStarting = computers?.some(({ heat }) => heat === 'starting')
-  if (hasFailed || isStarting) planNext(own.clock, hasFailed ? restMs : startingMs)
+  if (hasFailed) planNext(own.clock, restMs, refreshAll)
+  else if (isStarting) planNext(own.clock, startingMs, refreshComputers)
 }
 
 /** Nobody looks at a page that is hidden. */
-function planNext(clock: Clock, ms: number) {
+function planNext(clock: Clock, ms: number, ask: () => unknown) {
   endNext = clock.after(ms, () => {
-    if (document.visibilityState === 'visible') void refreshComputers()
-    else planNext(clock, ms)
+    if (document.visibilityState === 'visible') ask()
+    else planNext(clock, ms, ask)
   })
 }
 
 // Environments -----------------------------------------------------------------------------------------------------------
 
 const isUnreachable = ({ status, code, gate }: EnvironmentRefusal) =>
-  (status === 0 || status >= 500) && !(code !== null && (gate === 'coming_soon' || gate === 'not_available'))
+  code === 'not_connected' ||
+  ((status === 0 || status >= 500) && !(code !== null && (gate === 'coming_soon' || gate === 'not_available')))
 
 export async function refreshPlaces(): Promise<void> {
   const own = bound

@@ -44,6 +44,7 @@ export const ArchivedView = ({ list: { archived, filter }, drawRow }: BodyProps)
 export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNavigate(): void }) {
   const { sections, visible, hidden, isFiltered, filter } = list
   const localRead = useApp(({ localRead }) => localRead)
+  const cloudAway = useApp(({ cloudAway }) => cloudAway)
   const isEngineThere = useHost(({ state }) => state.engine.state === 'starting' || state.engine.state === 'ready')
   const isBare = visible.length === 0 && !isFiltered
   const api = useHost(({ api }) => api)
@@ -86,7 +87,10 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
           {translate('palette.show_more')}
         </Button>
       )}
-      {isBare && !isLoading && folders.length === 0 && <p className={styles.empty}>{translate('sessions.empty')}</p>}
+      {cloudAway && !isFiltered && <QuietNotice text={translate('env.unreachable')} />}
+      {isBare && !isLoading && !cloudAway && folders.length === 0 && (
+        <p className={styles.empty}>{translate('sessions.empty')}</p>
+      )}
       {isBare && !isLoading && folders.length > 0 && <RecentFolders folders={folders} onNavigate={onNavigate} />}
       <TerminalSessionsGroup {...list.terminal} onNavigate={onNavigate} />
       {list.showsHidden && hidden.length > 0 && (

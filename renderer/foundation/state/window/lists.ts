@@ -50,6 +50,8 @@ export interface ListsNeeds {
 }
 
 const retryMs = 2000
+/** Between two questions to a platform that can't be reached, which may be a journey without a network. */
+const awayMs = { first: 5000, most: 60_000 }
 
 type Listings = readonly ConversationListing[]
 
@@ -71,6 +73,10 @@ export function createLists({ host, clock, roster, place, changed, hasUnsentWord
   /** The Engine has said something of this folder. */
   let isAnswered = false
   let endRetry: Off = () => {}
+  /** The platform hasn't told yet what it has, and can't be reached. */
+  let isCloudAway = false
+  let endCloudRetry: Off = () => {}
+  let cloudRestMs = awayMs.first
   /** Of the open, the home and the pinned conversations: those of which nobody could say whether they exist. */
   let unsure: ReadonlySet<string> = new Set()
   /** Being marked as read: the list of the Engine may not know it yet. */
@@ -137,6 +143,7 @@ export function createLists({ host, clock, roster, place, changed, hasUnsentWord
   async function read(force: boolean): Promise<void> {
     const isLatest = begin()
     endRetry()
+    endCloudRetry()
     const { folder, person, ready, signedIn, active, home, pinned } = place()
     const isCurrent = () => isLatest() && place().folder === folder && place().person === person
     const entry = roster.get(active)
@@ -169,7 +176,13 @@ export function createLists({ host, clock, roster, place, changed, hasUnsentWord
       if (!signedIn || person === null) return person === null
       const isOwn = isShared && entry.meta.role === 'owner' && active !== null
       const loaded = await loadGroupConversations(host, isOwn ? { id: active, accountId: person } : null)
-      if (!loaded || !isCurrent()) return false
+      if (!isCurrent()) return false
+      if (!loaded) {
+        if (groups === null) missCloud()
+        return false
+      }
+      isCloudAway = false
+      cloudRestMs = awayMs.first
       lost = [...(groups ?? []), ...lost].filter(({ id }) => !isIn(loaded, id))
       groups = loaded
       sync()
@@ -180,6 +193,13 @@ export function createLists({ host, clock, roster, place, changed, hasUnsentWord
     if (absent === null || !hasGroups) return
     if (!isIn(groups, absent) && !isIn(listed(), absent)) missingSessions.add(absent)
     absent = null
+  }
+
+  function missCloud() {
+    endCloudRetry = clock.after(cloudRestMs, () => void refresh(false))
+    cloudRestMs = Math.min(cloudRestMs * 2, awayMs.most)
+    isCloudAway = true
+    changed()
   }
 
   /** Shows it as read at once, and again as unread if the Engine doesn't take it. */
@@ -214,6 +234,7 @@ export function createLists({ host, clock, roster, place, changed, hasUnsentWord
     threads: () => threads,
     groups: () => groups,
     isAnswered: () => isAnswered,
+    isCloudAway: () => isCloudAway,
     isThread: (id: string) => isIn(threads ?? early, id),
     /** False for what is gone for sure, or was never there. */
     has: (id: string) => isIn(threads ?? early, id) || isIn(groups, id) || unsure.has(id),
@@ -269,12 +290,15 @@ export function createLists({ host, clock, roster, place, changed, hasUnsentWord
     },
     enterPerson() {
       begin()
+      endCloudRetry()
+      isCloudAway = false
       groups = null
       lost = []
     },
     dispose() {
       begin()
       endRetry()
+      endCloudRetry()
     },
   }
 }

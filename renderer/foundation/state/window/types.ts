@@ -23,6 +23,8 @@ export interface AppState extends AppActions {
   threads: number | null
   /** The Engine has told what it has in this folder. */
   localRead: boolean
+  /** The person has conversations on the platform, perhaps, and it can't be reached to tell. */
+  cloudAway: boolean
   /** What new conversations begin with. */
   config: EngineDefaults | null
   workspace: WorkspaceInfo | null

@@ -447,6 +447,21 @@ test('a shared conversation that the person was removed from stays until they le
   expect(ids()).toBe('a')
 })
 
+test('while the platform can’t be reached the window says so, and lists what it has once it can', async () => {
+  const world = threads('a')
+  world.groups = [{ id: 'g' }]
+  world.answer = (_, { target }) => (target === 'platform' ? refusal(503, 'not_connected') : undefined)
+  const { app, ids } = await open(world, hostState({}, 'ann'))
+  expect([app().cloudAway, ids()]).toEqual([true, 'a'])
+  const asked = () => world.fake.sent.filter(({ target }) => target === 'platform').length
+  const before = asked()
+  await world.settle(600_000)
+  expect(asked() - before).toBeLessThan(15)
+  world.answer = () => undefined
+  await world.settle(60_000)
+  expect([app().cloudAway, ids()]).toEqual([false, 'a g'])
+})
+
 test('a shared conversation that was refused is tried again after the next sign-in', async () => {
   const world = threads()
   world.groups = [{ id: 'g' }]

@@ -170,6 +170,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       replay: state.replay,
       threads: all?.length ?? null,
       localRead: lists.isAnswered(),
+      cloudAway: lists.isCloudAway(),
       workspace: workspace.store.getState().info,
       changes: workspace.store.getState().changes,
       changesRead: workspace.store.getState().changesRead,
