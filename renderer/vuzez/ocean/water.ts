@@ -67,6 +67,7 @@ export function createWater(page = document): Water {
     if (isMoving) timer = setTimeout(step, stepMs, 1)
   }
 
+  paint()
   return {
     light(picture) {
       if (picture) style.setProperty('--ocean-light', `url(${picture}) 0 0 / 100% 100%`)
