@@ -186,6 +186,8 @@ export interface ShellWindow {
   /** Takes it from the screen while its page lives on. The page isn't told. */
   hide(): Promise<void | Unsupported>
   focus(): Promise<void>
+  /** Gives the keys back to the window, of whatever program, from which a panel has just taken them, where the system can. */
+  returnFocus(): Promise<void>
   minimize(): Promise<void>
   maximize(): Promise<void>
   /** Back from minimised or maximised. */

@@ -65,6 +65,8 @@ test('a panel is just as large as asked, stays above, leaves the screen with wha
   await poll(() => panel.focused).toBe(true)
   const asPerson = 2
   await poll(() => asked).toEqual([asPerson])
+  await panel.returnFocus()
+  await poll(() => main.focused).toBe(true)
   display.end()
 
   await panel.hide()

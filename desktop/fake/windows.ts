@@ -135,6 +135,7 @@ export function createFakeWindows(needs: WindowsNeeds) {
         await order({})
       },
       focus: () => order({ minimized: false, visible: true }, true),
+      returnFocus: async () => focus.leave(window),
       minimize: () => order({ minimized: true }),
       maximize: () => order({ maximized: true, minimized: false }),
       restore: () => order(state.minimized ? { minimized: false } : { maximized: false }),

@@ -304,7 +304,8 @@ describe('asking from anywhere', () => {
     await world.clock.advance(0)
     expect([world.panel()!.focused, modes(world)]).toEqual([true, [['ask']]])
     await world.panelPage().send('vl:floating-collapse')
-    expect(world.panel()).not.toBe(null)
+    await world.clock.advance(0)
+    expect([world.panel()!.visible, main.window.focused]).toEqual([true, true])
   })
 
   test('by other keys, once these are free', async () => {

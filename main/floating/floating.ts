@@ -235,6 +235,7 @@ export function createFloating(needs: FloatingNeeds) {
     hear('vl:floating-size', floatingPage, (_, height) => panel.resize(height))
     hear('vl:floating-collapse', floatingPage, () => {
       if (onlyForAsking) putAway()
+      else panel.returnFocus()
     })
   }
 

@@ -193,6 +193,8 @@ export function createPanel(needs: PanelNeeds) {
   }
 
   return {
+    /** Whoever asked from another program goes on there. */
+    returnFocus: () => attempt(window?.returnFocus()),
     get isOpen() {
       return wanted
     },

@@ -5,6 +5,7 @@
 import type { Display } from '#core/x11/display.ts'
 import {
   activate,
+  activeWindow,
   classOf,
   events,
   hearing,
@@ -19,8 +20,8 @@ import {
 export interface Panel {
   show(focus: boolean): Promise<void>
   hide(): void
-  /** Brings it before the others, with the keys. */
-  focus(): Promise<void>
+  /** Brings it before the others, with the keys. The answer gives them back; null when it had them already. */
+  focus(): Promise<(() => Promise<void>) | null>
 }
 
 /** As the browser's flags name it. */
@@ -67,5 +68,9 @@ const panelOf = (display: Display, window: number): Panel => ({
     if (focus) await activate(display, window)
   },
   hide: () => withdraw(display, window),
-  focus: () => activate(display, window),
+  async focus() {
+    const before = await activeWindow(display)
+    await activate(display, window)
+    return before === null || before === window ? null : () => activate(display, before)
+  },
 })

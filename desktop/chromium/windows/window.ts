@@ -53,7 +53,16 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
   })
 
   /** In the middle of other work a window manager may refuse it to the browser. */
-  const takeKeys = () => (panel() ?? placement).focus()
+  async function takeKeys() {
+    const own = panel()
+    if (own) giveBack = (await own.focus()) ?? giveBack
+    else await placement.focus()
+  }
+  let giveBack: (() => Promise<void>) | null = null
+  // Then the person has turned to something else.
+  placement.onFocus((focused) => {
+    if (!focused) giveBack = null
+  })
 
   function askToClose() {
     if (session.ended) return
@@ -116,6 +125,9 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
     async focus() {
       if (placement.state === 'minimized') await placement.setState('normal')
       await takeKeys()
+    },
+    async returnFocus() {
+      await giveBack?.()
     },
     minimize: () => placement.setState('minimized'),
     maximize: () => placement.setState('maximized'),

@@ -114,6 +114,12 @@ export function withdraw(display: Display, window: number) {
 /** Brings a window before the others and gives it the keys, as a person's wish: no window manager refuses that. */
 export const activate = (display: Display, window: number) => askManager(display, window, '_NET_ACTIVE_WINDOW', 2)
 
+/** Null while no window has the keys, or nobody manages them. */
+export async function activeWindow(display: Display): Promise<number | null> {
+  const found = await readProperty(display, display.root, '_NET_ACTIVE_WINDOW')
+  return (found && packetOf(found.value).word(0)) || null
+}
+
 /** Which program a window says that it belongs to, by its class. */
 export async function classOf(display: Display, window: number): Promise<string> {
   const found = await readProperty(display, window, 'WM_CLASS')
