@@ -14,6 +14,7 @@ import { measureEditor } from './editor.ts'
 import type { Figure } from './figure.ts'
 import { measureFileSearch } from './fileSearch.ts'
 import { measureFinding } from './finding.ts'
+import { measureFloating } from './floating.ts'
 import { measureIdle } from './idle.ts'
 import { measureLists } from './list.ts'
 import { measureDrawings, measureMarkdown } from './markdown.ts'
@@ -50,6 +51,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['buttons', measureButtons],
   ['creature', measureCreature],
   ['ocean', measureOcean],
+  ['floating', () => measureFloating(display.name)],
   ['lists', measureLists],
   ['models', () => measureModels(display.name)],
   ['changes', measureChanges],

@@ -1,10 +1,11 @@
 /** A microphone that always hears the same words, and somebody who understands them: each word is two tones. */
 import { once } from 'node:events'
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { writeWav } from '#renderer/shell/voice/wav.ts'
+import { browserWith } from './browser.ts'
 import type { Place } from './place.ts'
 
 const RATE = 16_000
@@ -37,16 +38,9 @@ function spoken(sentence: string): Uint8Array {
 
 /** Writes a browser whose microphone hears the sentence, and answers the environment that names it. */
 export function microphoneThatHears(place: Place, sentence: string): Record<string, string> {
-  const folder = join(place.root, 'microphone')
-  mkdirSync(folder, { recursive: true })
-  const sound = join(folder, 'heard.wav')
-  const browser = join(folder, 'browser')
+  const sound = join(place.root, 'heard.wav')
   writeFileSync(sound, spoken(sentence))
-  const real = place.environment['RIDAVUZ_BROWSER'] ?? 'chromium'
-  const words = `--use-fake-device-for-media-stream --use-file-for-fake-audio-capture=${sound}`
-  writeFileSync(browser, `#!/bin/sh\nexec "${real}" ${words} "$@"\n`)
-  chmodSync(browser, 0o755)
-  return { RIDAVUZ_BROWSER: browser }
+  return browserWith(place, '--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${sound}`)
 }
 
 /** What was said in a WAV of 16 bits. Stands alone: a program of its own has only its text. */

@@ -3,53 +3,24 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
-import { createHands } from '#core/x11/hands.ts'
-import { readKeyboard, signOf } from '#core/x11/keyboard.ts'
-import { halves, words } from '#core/x11/packets.ts'
-import { activate, showWindow } from '#core/x11/windows.ts'
-import { personsDisplay } from '#desktop/system/display.ts'
 import { virtualDisplay } from '../../scripts/setup/display.mjs'
 import { placeForTest } from '../helpers/forTest.ts'
-import { keyboard } from '../helpers/hands.ts'
+import { focusComes, keyboard } from '../helpers/hands.ts'
 import { hearNotices } from '../helpers/notices.ts'
+import { otherProgram } from '../helpers/otherProgram.ts'
 import { until } from '../helpers/processes.ts'
+import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { say, sitDown } from './steps.ts'
+import { openAbout, say, sitDown } from './steps.ts'
 
 const { poll } = expect
-
-/** Another program's window, and real keys for whichever has the focus. */
-async function otherProgram(name: string) {
-  const display = (await personsDisplay({ DISPLAY: name }))!
-  const hands = (await createHands(display))!
-  const keys = await readKeyboard(display)
-  const window = display.newId()
-  await display.carryOut(1, 0, words(window, display.root), halves(40, 40, 300, 200, 0, 1), words(0, 0))
-  await showWindow(display, window)
-  const focused = async () => (await display.ask(43, 0)).word(8)
-  function press(...names: (string | number)[]) {
-    const held = names.map((key) => keys.find(typeof key === 'number' ? key : signOf(key))!.key)
-    for (const key of held) hands.key(key, true)
-    for (const key of held.reverse()) hands.key(key, false)
-  }
-  return {
-    press,
-    type(text: string) {
-      for (const letter of text) press(letter === ' ' ? 'Space' : letter)
-    },
-    async use() {
-      await activate(display, window)
-      await poll(focused).toBe(window)
-    },
-    hasFocus: async () => (await focused()) === window,
-  }
-}
 
 test('asked from another program, it works elsewhere, waits for half a question, and its answer leads there', async () => {
   const place = placeForTest()
   const work = 'play\ncall exec_shell {"command":"touch made.txt"}\nthen\nsay At noon.'
-  const service = await startModelService({ plays: { 'when is high tide?': work } })
+  const long = `call exec_shell {"command":"echo ${'high and low '.repeat(160)}"}`
+  const service = await startModelService({ plays: { 'when is high tide?': work, 'how high?': `play\n${long}` } })
   onTestFinished(service.end)
   nameInSettings(place.environment.RIDAVUZ_HOME!, service, ['chat'])
   const harbour = join(place.root, 'harbour')
@@ -60,34 +31,37 @@ test('asked from another program, it works elsewhere, waits for half a question,
   const { application, window } = await sitDown(keyboard, place, { display: screen.name })
   await say(keyboard, window, 'Hello')
   await window.answered()
+  const second = windowOf(await application.openWindow(window.page))
+  await second.sidebar.getByRole('button', { name: 'Choose folder' }).waitFor()
+  await window.page.bringToFront()
   const shown = () => Promise.all([window.title.textContent(), window.rows()])
   const before = await shown()
   const { told, click } = await hearNotices(application)
 
   const program = await otherProgram(screen.name)
-  const pressKeys = () => program.press(0xffe3, 0xffe9, 'Space')
   await program.use()
-  pressKeys()
+  program.ask()
   const small: Page = await until('the small window', () =>
     application.pages().find((page) => page.url().includes('#/floating/')),
   )
   const field = small.getByRole('combobox', { name: 'Ask Vuzez' })
+  const folder = small.getByRole('combobox', { name: 'Folder' })
   const hasKeys = () => field.evaluate((field) => document.hasFocus() && document.activeElement === field)
   await poll(hasKeys).toBe(true)
   program.type('when is ')
   await poll(() => field.inputValue()).toBe('when is ')
   program.press('Escape')
   await poll(program.hasFocus).toBe(true)
-  pressKeys()
+  program.ask()
   await poll(hasKeys).toBe(true)
   program.type('high tide')
-  await small.getByRole('combobox', { name: 'Folder' }).selectOption('harbour')
+  await folder.selectOption('harbour')
   await field.press('?')
   await field.press('Enter')
   await poll(program.hasFocus).toBe(true)
   await poll(told).toMatchObject([{ text: 'when is high tide?: Needs you · approve a command' }])
 
-  pressKeys()
+  program.ask()
   await poll(hasKeys).toBe(true)
   await keyboard.press(small.getByRole('button', { name: 'Activity (1)' }))
   await small.getByText('touch made.txt').waitFor()
@@ -99,7 +73,59 @@ test('asked from another program, it works elsewhere, waits for half a question,
   })
   await poll(async () => (await told()).at(-1)?.text).toBe('when is high tide?: Done')
   expect(await shown()).toEqual(before)
+  // No window shows that folder: the one that was used last goes there.
   await click((await told()).at(-1)!.id)
   await poll(() => window.title.textContent()).toBe('when is high tide?')
+  expect(await second.title.count()).toBe(0)
+
+  // What can't be seen whole is decided where it was asked.
+  await program.use()
+  program.ask()
+  await poll(hasKeys).toBe(true)
+  program.type('how high')
+  await folder.selectOption('project')
+  await field.press('?')
+  await field.press('Enter')
+  await poll(program.hasFocus).toBe(true)
+  await poll(async () => (await told()).at(-1)?.text).toBe('how high?: Needs you · approve a command')
+  program.ask()
+  await poll(hasKeys).toBe(true)
+  await keyboard.press(small.getByRole('button', { name: /^Activity/ }))
+  const row = small.getByRole('button', { name: /^how high/ })
+  await row.waitFor()
+  expect(await small.getByRole('button', { name: 'Allow' }).count()).toBe(0)
+  await keyboard.press(row)
+  await window.approval.waitFor()
+  expect(await window.title.textContent()).toBe('how high?')
+
+  // However often one has to ask because the Engine stands still, it is one question; and it costs no half-written soul.
+  const soul = window.page.locator('[data-soul-editor]')
+  const openSoul = async () => {
+    await openAbout(window.page)
+    await keyboard.press(window.button(/^Soul/))
+  }
+  await openSoul()
+  await keyboard.press(window.button('Edit'))
+  await focusComes(soul)
+  await window.page.keyboard.type('Be calm.')
+  await program.use()
+  program.ask()
+  await poll(hasKeys).toBe(true)
+  program.type('and at night')
+  process.kill((await application.engine()).pid, 'SIGSTOP')
+  await field.press('Enter')
+  await until(
+    'it is sent',
+    async () => {
+      if (await small.locator('[data-floating-error]').count()) await field.press('Enter')
+      return program.hasFocus()
+    },
+    90_000,
+  )
+  const engine = await application.engine()
+  const threads = await Promise.all((await engine.threads()).map(({ id }) => engine.thread(id)))
+  expect(JSON.stringify(threads).split('"and at night"').length - 1).toBe(1)
+  await openSoul()
+  expect(await soul.inputValue()).toBe('Be calm.')
   expect(await application.quit()).toBe(0)
-})
+}, 300_000)

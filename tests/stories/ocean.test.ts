@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
+import { browserWith } from '../helpers/browser.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { until } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
@@ -11,7 +12,7 @@ test('whatever the water tells, each text above it can be read, by day and by ni
   const service = await startModelService()
   onTestFinished(service.end)
   nameInSettings(place.environment.RIDAVUZ_HOME!, service, ['chat'])
-  const { page } = await startForTest(place)
+  const { page } = await startForTest(place, { environment: browserWith(place, '--disable-gpu') })
   const window = windowOf(page)
   await window.trust()
   // So that the light changes at once.
@@ -31,15 +32,41 @@ test('whatever the water tells, each text above it can be read, by day and by ni
   await window.send('play\nsay At four, says `notes.md`.\nsilent')
   await look('working')
   await window.button('Stop').click()
-  await window.idle()
+  await look('reading')
   await window.send('play\ncall write_file {"path":"tide.md","content":"Four"}')
   await look('attention')
   await window.button('Stop').click()
   await window.idle()
   await window.send('play\nrefuse 400')
   await look('failed')
+  const crew = { action: 'start', name: 'Crew', agents: [{ name: 'red', brief: 'play\nsilent' }] }
+  await window.send(`play\ncall agent ${JSON.stringify(crew)}`)
+  await window.button('Allow once').click()
+  await look('group')
+  await page.locator('[data-stop]').click()
+  await window.idle()
+
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
+  await page.evaluate(stayBreathing)
+  await window.send('play\nwait 1500\nsay Done.')
+  await until('the light has swollen', () => page.evaluate(isWhole))
+  await look('breath')
   expect(faint).toEqual([])
-}, 240_000)
+
+  await page.evaluate(() => void (location.hash = '#/settings/appearance?row=ocean_life'))
+  await page.getByText('This needs a graphics card').waitFor()
+}, 300_000)
+
+/** The light that swells after good work lasts as long as we look. */
+function stayBreathing() {
+  const { setTimeout } = window
+  const wait = (run: () => void, ms?: number, ...given: unknown[]) => setTimeout(run, ms === 1400 ? 1e9 : ms, ...given)
+  Object.assign(window, { setTimeout: wait })
+}
+
+const isWhole = () =>
+  document.querySelector('[data-ocean-phase="breath"]') !== null &&
+  / 9%, transparent/.test(getComputedStyle(document.querySelector('[data-shell]')!).getPropertyValue('--surface-light'))
 
 function hasLight(theme: string) {
   const light = getComputedStyle(document.querySelector('[data-shell]')!).backgroundImage
@@ -53,7 +80,7 @@ function hasLight(theme: string) {
 async function faintTexts(page: Page): Promise<string[]> {
   const wordless = await page.addStyleTag({
     content:
-      '* { color: transparent !important; caret-color: transparent !important } svg, canvas { opacity: 0 !important }',
+      '* { color: transparent !important; caret-color: transparent !important } svg, canvas, i { opacity: 0 !important }',
   })
   const ground = (await page.screenshot()).toString('base64')
   await wordless.evaluate((style) => (style as Element).remove())
@@ -73,6 +100,7 @@ async function faintTexts(page: Page): Promise<string[]> {
       const words = walker.currentNode.textContent!.trim()
       const parent = walker.currentNode.parentElement!
       if (!words || parent.closest(':disabled, [aria-disabled="true"]')) continue
+      if (!parent.checkVisibility({ opacityProperty: true })) continue
       const range = document.createRange()
       range.selectNodeContents(walker.currentNode)
       const box = range.getBoundingClientRect()

@@ -1,0 +1,85 @@
+/** How long a person who is in another program waits until what they type to the Vuzez arrives, beside a new ordinary window. */
+import type { Page } from 'playwright'
+import { startApplication } from '#tests/helpers/application.ts'
+import { otherProgram } from '#tests/helpers/otherProgram.ts'
+import { makePlace } from '#tests/helpers/place.ts'
+import { until } from '#tests/helpers/processes.ts'
+import { windowOf } from '#tests/helpers/window.ts'
+import { type Figure, median } from './figure.ts'
+
+const rounds = 7
+
+declare global {
+  /** When the first letter has arrived. */
+  var letterAt: number | undefined
+}
+
+export async function measureFloating(display: string): Promise<Figure[]> {
+  const place = makePlace()
+  try {
+    const application = await startApplication(place, { display })
+    const { page: main } = application
+    await windowOf(main).trust()
+    await application.context.addInitScript(() => {
+      addEventListener('input', () => void (globalThis.letterAt ??= Date.now()), true)
+    })
+    const program = await otherProgram(display)
+
+    /** From the press to the first letter, of one who goes on typing until it shows. */
+    async function letters(press: () => void, find: () => Page | undefined) {
+      const began = Date.now()
+      press()
+      const arrived = await until('a letter', async () => {
+        program.press('a')
+        return find()?.evaluate(() => globalThis.letterAt)
+      })
+      return arrived - began
+    }
+    const small = () => application.pages().find((page) => page.url().includes('#/floating/'))
+    const isOpen = () => main.evaluate<boolean>('ridavuzFloating.state().then(({ open }) => open)')
+    async function forget(page: Page) {
+      program.press('Escape')
+      await until('it is away', async () => !(await isOpen()))
+      await page.evaluate(() => void (globalThis.letterAt = undefined))
+    }
+
+    const taken = { ordinary: [] as number[], first: [] as number[], again: [] as number[] }
+    for (let round = 0; round <= rounds; round++) {
+      await main.bringToFront()
+      const before = application.pages()
+      const added = () => application.pages().find((page) => !before.includes(page))
+      const ordinary = await letters(() => program.press(control, shift, 'N'), added)
+      await added()!.close()
+
+      await program.use()
+      const first = await letters(program.ask, small)
+      await forget(small()!)
+      await program.use()
+      const again = await letters(program.ask, small)
+      await forget(small()!)
+      await small()!.close()
+      await until('it is gone', () => !small())
+      // The first of each kind also fills the browser's caches.
+      if (round === 0) continue
+      taken.ordinary.push(ordinary)
+      taken.first.push(first)
+      taken.again.push(again)
+    }
+    await application.quit()
+    const [ordinary, first, again] = [taken.ordinary, taken.first, taken.again].map(median) as [number, number, number]
+    return [
+      { what: 'letters arrive in a new ordinary window after', value: ordinary, most: null, unit: 'ms' },
+      {
+        what: '  … in the small one above other programs, times as long',
+        value: first / ordinary,
+        most: 0.8,
+        unit: '×',
+      },
+      { what: '  … and when it was open before', value: again / ordinary, most: 0.25, unit: '×' },
+    ]
+  } finally {
+    await place.clear()
+  }
+}
+
+const [control, shift] = [0xffe3, 0xffe1]
