@@ -29,10 +29,13 @@ export async function measureFloating(display: string): Promise<Figure[]> {
     async function letters(press: () => void, find: () => Page | undefined) {
       const began = Date.now()
       press()
-      const arrived = await until('a letter', async () => {
-        program.press('a')
-        return find()?.evaluate(() => globalThis.letterAt)
-      })
+      const typing = setInterval(() => program.press('a'), 10)
+      // While the page is still loading, it can't be asked.
+      const look = () =>
+        find()
+          ?.evaluate(() => globalThis.letterAt)
+          .catch(() => null)
+      const arrived = await until('a letter', look).finally(() => clearInterval(typing))
       return arrived - began
     }
     const small = () => application.pages().find((page) => page.url().includes('#/floating/'))

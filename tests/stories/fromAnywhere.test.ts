@@ -4,11 +4,12 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { virtualDisplay } from '../../scripts/setup/display.mjs'
+import { engineRecords } from '../helpers/application.ts'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { hearNotices } from '../helpers/notices.ts'
 import { otherProgram } from '../helpers/otherProgram.ts'
-import { until } from '../helpers/processes.ts'
+import { isRunning, killIfThere, until } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
@@ -100,11 +101,8 @@ test('asked from another program, it works elsewhere, waits for half a question,
 
   // However often one has to ask because the Engine stands still, it is one question; and it costs no half-written soul.
   const soul = window.page.locator('[data-soul-editor]')
-  const openSoul = async () => {
-    await openAbout(window.page)
-    await keyboard.press(window.button(/^Soul/))
-  }
-  await openSoul()
+  await openAbout(window.page)
+  await keyboard.press(window.button(/^Soul/))
   await keyboard.press(window.button('Edit'))
   await focusComes(soul)
   await window.page.keyboard.type('Be calm.')
@@ -112,7 +110,8 @@ test('asked from another program, it works elsewhere, waits for half a question,
   program.ask()
   await poll(hasKeys).toBe(true)
   program.type('and at night')
-  process.kill((await application.engine()).pid, 'SIGSTOP')
+  const engines = engineRecords(place).map(({ record }) => record.pid)
+  for (const pid of engines.filter(isRunning)) process.kill(pid, 'SIGSTOP')
   await field.press('Enter')
   await until(
     'it is sent',
@@ -122,10 +121,13 @@ test('asked from another program, it works elsewhere, waits for half a question,
     },
     90_000,
   )
+  for (const pid of engines) killIfThere(pid)
   const engine = await application.engine()
   const threads = await Promise.all((await engine.threads()).map(({ id }) => engine.thread(id)))
-  expect(JSON.stringify(threads).split('"and at night"').length - 1).toBe(1)
-  await openSoul()
+  const asked = threads.filter((thread) => JSON.stringify(thread).includes('and at night'))
+  expect(asked.map(({ turns }) => turns.length)).toEqual([1])
+  await keyboard.press(window.button(/^Soul/))
+  await focusComes(soul)
   expect(await soul.inputValue()).toBe('Be calm.')
   expect(await application.quit()).toBe(0)
 }, 300_000)

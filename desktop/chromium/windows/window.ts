@@ -52,17 +52,18 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
     changed.tell()
   })
 
-  /** In the middle of other work a window manager may refuse it to the browser. */
-  async function takeKeys() {
-    const own = panel()
-    if (own) giveBack = (await own.focus()) ?? giveBack
-    else await placement.focus()
-  }
+  /** To whoever had the keys before a panel took them, until the person turns to something else. */
   let giveBack: (() => Promise<void>) | null = null
-  // Then the person has turned to something else.
   placement.onFocus((focused) => {
     if (!focused) giveBack = null
   })
+
+  async function takeKeys() {
+    const own = panel()
+    // In the middle of other work a window manager may refuse them to the browser, but not to a panel.
+    if (own) giveBack = (await own.focus()) ?? giveBack
+    else await placement.focus()
+  }
 
   function askToClose() {
     if (session.ended) return

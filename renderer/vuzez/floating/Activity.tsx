@@ -89,7 +89,7 @@ function Errand({ row, open, ...verdict }: VerdictProps & { open(): void }) {
   const item = useRef<HTMLLIElement>(null)
   useFocusPassedOn(item)
   return (
-    <li ref={item} data-mark={row.mark}>
+    <li ref={item} tabIndex={-1} data-ring="inside" data-mark={row.mark}>
       <button
         type="button"
         className={styles.errand}
@@ -109,11 +109,14 @@ function Errand({ row, open, ...verdict }: VerdictProps & { open(): void }) {
   )
 }
 
+/** Not its button: whoever holds the key a moment too long would leave what they are doing. */
+const focusItem = ({ parentElement }: HTMLElement) => parentElement!.focus()
+
 function Verdict({ row, isLocked, decide }: VerdictProps) {
   const isArmed = useArmed(BAND_ARMING_MS)
   const subject = useRef<HTMLElement>(null)
   const buttons = useRef<HTMLSpanElement>(null)
-  useFocusPassedOn(buttons, 'parent')
+  useFocusPassedOn(buttons, focusItem)
   const [isInSight, setInSight] = useState(true)
   useLayoutEffect(() => setInSight(subject.current!.offsetHeight <= HIGHEST_SUBJECT), [])
   const answer = (decision: 'allow' | 'deny') => () => {

@@ -39,9 +39,14 @@ function open(state = hostState()) {
   })
   const world = createWorld()
   world.thread('one', { title: 'Uploads', latest_turn_status: 'completed', workspace: '/work' })
-  showInWindow(<FloatingBridge />, { world, state, host: { recentFolders: async () => ['/work', '/harbour'] } })
+  const window = showInWindow(<FloatingBridge />, {
+    world,
+    state,
+    host: { recentFolders: async () => ['/work', '/harbour'] },
+  })
   return {
     published,
+    tell: window.tell,
     show: () => changed.tell({ ...closed, open: true }),
     async run(command: FloatingCommand) {
       const nonce = `${replies.size}`
@@ -60,9 +65,11 @@ test('the host hears the name at once, and all else only while somebody sees it'
 })
 
 test('what can’t be done is said', async () => {
-  const engine = { ...hostState().engine, state: 'reconnecting' as const, message: 'Back in a moment' }
-  const { run } = open(hostState({ engine }))
-  expect(await run({ kind: 'ask', text: 'Why?' })).toEqual({ ok: false, message: 'Back in a moment' })
+  const { engine } = hostState()
+  const { run, tell } = open(hostState({ engine: { ...engine, state: 'starting' } }))
+  const asked = run({ kind: 'ask', text: 'Why?' })
+  tell(hostState({ engine: { ...engine, state: 'unavailable', message: 'It can’t start' } }))
+  expect(await asked).toEqual({ ok: false, message: 'It can’t start' })
   expect(await run({ kind: 'open', id: 'gone' })).toMatchObject({ ok: false, message: expect.any(String) })
   expect(await run({ kind: 'approve', id: 'gone', approvalId: 'a', decision: 'allow' })).toMatchObject({ ok: false })
 })

@@ -185,7 +185,7 @@ test('only who can read all of it can allow it, by keyboard too, and not in its 
   expect(commands.at(-1)).toEqual({ kind: 'open', id: 'long' })
   ;(button('Deny').element() as HTMLElement).focus()
   tell({ rows: [{ ...row, id: 'a', state: 'running', mark: 'live', word: 'Running' }, long] })
-  await expect.element(button(/^Uploads/)).toHaveFocus()
+  await expect.element(page.getByRole('listitem').filter({ hasText: 'Uploads' })).toHaveFocus()
   tell({ rows: [long] })
   await expect.element(button(/^Long/)).toHaveFocus()
   tell({ rows: [] })

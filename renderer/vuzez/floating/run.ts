@@ -1,6 +1,7 @@
 /** What the person does in the small window on the desktop, carried out by this one. */
 import type { StoreApi } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { pause, systemClock } from '#core/clock.ts'
 import type { FloatingCommand, FloatingReply } from '#core/records/floating.ts'
 import { deliverTo } from '#renderer/composer/sending/outboxes.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
@@ -68,9 +69,21 @@ async function approve(needs: FloatingNeeds, { id, approvalId, decision }: Of<'a
   return message ? { ok: false, message } : failed('work.approval_error')
 }
 
+/** As long as the host waits for an answer, but for the time that sending takes. */
+const enginePatience = 12_000
+const lookAgainMs = 200
+
+/** Whoever asks in passing needn't know that the window has just gone to another folder, or lost its Engine. */
+async function engineComes(host: StoreApi<HostView>) {
+  const isComing = () => ['starting', 'reconnecting'].includes(host.getState().state.engine.state)
+  for (let waited = 0; isComing() && waited < enginePatience; waited += lookAgainMs)
+    await pause(systemClock, lookAgainMs)
+}
+
 async function ask(needs: FloatingNeeds, command: Of<'ask'>): Promise<FloatingReply> {
   const { text, images = [], operationKey: key = newOperationKey() } = command
   const { host, app, registry } = needs
+  await engineComes(host)
   const { state } = host.getState()
   const { workspace, trustSkipped, homeId } = app.getState()
   if (state.engine.state !== 'ready') {
