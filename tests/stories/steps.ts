@@ -57,12 +57,6 @@ export async function choose(page: Page, key: string, words: string, name = word
   await page.keyboard.press('Enter')
 }
 
-/** The Vuzez's own page. */
-export async function openAbout(page: Page) {
-  await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')
-  await focusComes(page.getByRole('complementary', { name: 'About Vuzez' }))
-}
-
 /** By keyboard, an item of the menu that a button opens. */
 export async function pick(button: Locator, name: string) {
   const page = button.page()
