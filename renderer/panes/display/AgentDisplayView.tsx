@@ -5,6 +5,7 @@ import { type Clock, systemClock } from '#core/clock.ts'
 import type { MessageImage } from '#core/records/images.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { AnnotateButton } from '#renderer/panes/browser/annotate/AnnotateButton.tsx'
 import { useMessage } from '#renderer/panes/browser/usePictureToMessage.ts'
 import { DisplayFrameDecoder } from './decoder.ts'
@@ -29,9 +30,12 @@ export function AgentDisplayView({ active, clock = systemClock }: { active: bool
       <div className={styles.stage} data-browser-display={isSized ? '' : undefined} data-ended={hasEnded || undefined}>
         <canvas ref={canvas} width={1} height={1} role="img" aria-label={translate('browser.label')} />
         {(hasEnded || !isSized) && (
-          <Notice className={styles.notice} tone={hasEnded ? 'warning' : 'info'}>
-            {translate(hasEnded ? 'state.reconnecting' : 'browser.waiting')}
-          </Notice>
+          <div className={styles.waiting}>
+            <Notice tone={hasEnded ? 'warning' : 'info'}>
+              {translate(hasEnded ? 'state.reconnecting' : 'browser.waiting')}
+            </Notice>
+            {!hasEnded && <Skeleton height={180} delay={200} />}
+          </div>
         )}
       </div>
       <footer className={styles.tools}>
