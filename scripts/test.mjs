@@ -15,14 +15,14 @@ const shell = ['browser', 'Xvfb', 'openbox', 'gnome-keyring-daemon', 'dbus-run-s
 const ownScreen = ['browser', 'Xvfb', 'openbox', 'dbus-run-session', 'windowWords']
 const needs = {
   packages: [],
-  main: [...shell, 'git'],
+  main: [...shell, 'git', 'Xvnc', 'windowWords'],
   platform: [],
   scripts: ['browser'],
   engine: ['bwrap', 'git', ...ownScreen],
   bridge: ['browser'],
   renderer: ['browser'],
   desktop: [...shell, 'xdotool', 'wmctrl'],
-  tests: ['build', ...shell, 'bwrap', 'git', 'wmctrl', 'windowWords'],
+  tests: ['build', ...shell, 'bwrap', 'git', 'wmctrl', 'windowWords', 'Xvnc'],
 }
 
 const given = process.argv.slice(2)

@@ -4,11 +4,12 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ComputerUseState } from '#core/records/computerUse.ts'
 import type { ItemRecord } from '#engine/records.ts'
+import type { Locator } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { virtualDisplay } from '../scripts/setup/display.mjs'
 import type { Application } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
-import { until } from './helpers/processes.ts'
+import { isRunning, until } from './helpers/processes.ts'
 import { windowOf } from './helpers/window.ts'
 import { startModelService } from './modelService/service.ts'
 import { nameInSettings } from './modelService/settings.ts'
@@ -27,10 +28,21 @@ test('the person’s screen is used once they have allowed it, and theirs again 
   const service = await startModelService({ models: ['seeing'] })
   onTestFinished(service.end)
   nameInSettings(place.environment.RIDAVUZ_HOME!, service, ['chat'])
-  const display = await virtualDisplay()
+  const display = await virtualDisplay({ hands: true })
   onTestFinished(display.end)
-  const onDisplay = { ...place.environment, DISPLAY: display.name }
-  const titles = () => spawnSync('wmctrl', ['-l'], { env: { ...process.env, ...onDisplay } }).stdout.toString()
+  const env = { ...process.env, ...place.environment, DISPLAY: display.name }
+  const titles = () => spawnSync('wmctrl', ['-l'], { env }).stdout.toString()
+
+  /** A real click on a button would do that too. */
+  async function press(button: Locator) {
+    const page = button.page()
+    await until('the application has the focus', async () => {
+      await page.evaluate(() => void (document.title = 'To be pressed'))
+      spawnSync('wmctrl', ['-a', 'To be pressed'], { env })
+      return page.evaluate(() => document.hasFocus())
+    })
+    await button.click()
+  }
 
   const letter = join(place.root, 'letter.html')
   writeFileSync(
@@ -38,9 +50,9 @@ test('the person’s screen is used once they have allowed it, and theirs again 
     `<title>Letter</title><textarea autofocus style="position:fixed;inset:0"></textarea>
     <script>document.querySelector('textarea').oninput = ({ target }) => (document.title = 'Letter: ' + target.value)</script>`,
   )
-  const own = ['--no-sandbox', '--no-first-run', '--disable-gpu', '--password-store=basic']
+  const own = ['--no-sandbox', '--no-first-run', '--disable-gpu', '--password-store=basic', '--window-size=500,400']
   const program = spawn(browser, [`--app=file://${letter}`, `--user-data-dir=${join(place.root, 'own')}`, ...own], {
-    env: { ...process.env, ...onDisplay },
+    env,
     stdio: 'ignore',
   })
   onTestFinished(() => void program.kill())
@@ -75,4 +87,66 @@ test('the person’s screen is used once they have allowed it, and theirs again 
     return look?.status === 'completed' && look.detail
   })
   expect(seen).toContain('for which open would have to ask the person: Chromium')
+
+  const asking = play(
+    { action: 'open', text: 'chromium', why: 'To answer your letter.' },
+    ...[
+      { action: 'type', text: 'Dear' },
+      { action: 'type', text: ' Ada' },
+    ],
+  )
+  const dialog = first.page.getByRole('dialog', { name: 'Let “The letter” use Chromium' })
+  await dialog.getByText('To answer your letter.').waitFor()
+  await until('Allow has the focus', async () => {
+    await first.page.keyboard.press('Tab')
+    return first.page.evaluate(() => document.activeElement?.textContent === 'Allow')
+  })
+  await first.page.keyboard.press('Enter')
+  const bar = first.page.locator('[data-computer-use-bar]')
+  await bar.waitFor()
+  expect((await asking).map(({ status }) => status)).toEqual(['completed', 'completed', 'completed'])
+  await until('it has written', () => titles().includes('Letter: Dear Ada'))
+  await bar.waitFor({ state: 'detached' })
+
+  // Their mouse pauses it, and its call waits for Resume.
+  const typing = (times: number) => Array.from({ length: times }, () => ({ action: 'type', text: '!' }))
+  const going = play(...typing(6))
+  await until('it goes on writing', () => titles().includes('Dear Ada!'))
+  display.hands.move(700, 700)
+  const resume = bar.getByRole('button', { name: 'Resume' })
+  await resume.waitFor()
+  await press(resume)
+  const told = (await going).filter(({ detail }) => detail?.includes('The person was at their screen meanwhile'))
+  expect(told).toHaveLength(1)
+  await until('nothing is lost', () => titles().includes('Dear Ada!!!!!!'))
+
+  // The application itself is never pressed by the agent.
+  const [pressed] = await play({ action: 'click', x: 900, y: 500 })
+  expect(pressed).toMatchObject({ status: 'failed', detail: 'Ridavuz itself is for the person alone.' })
+
+  const stopped = play(...typing(40))
+  await bar.waitFor()
+  await press(bar.getByRole('button', { name: 'Stop' }))
+  expect((await stopped).at(-1)?.detail).toContain('ended the use of their screen for this turn')
+  await bar.waitFor({ state: 'detached' })
+
+  // A killed host leaves its Engine at work, which finds the next one. The person is asked again.
+  const browserPid = await first.browserPid()
+  const goingOn = play(...typing(40), { action: 'open', text: 'chromium', why: 'To go on.' })
+  await bar.waitFor()
+  process.kill(first.pid, 'SIGKILL')
+  await until('the browser has ended', () => !isRunning(browserPid))
+  const second = await startForTest(place, { display: display.name })
+  const again = second.page.getByRole('dialog', { name: 'Let “The letter” use Chromium' })
+  await again.waitFor()
+  await press(again.getByRole('button', { name: 'Allow' }))
+  expect((await goingOn).at(-1)?.status).toBe('completed')
+  expect((await second.engine()).pid).toBe(engine.pid)
+
+  // With its Engine killed, nothing uses the screen any more.
+  play(...typing(40)).catch(() => {})
+  const newBar = second.page.locator('[data-computer-use-bar]')
+  await newBar.waitFor()
+  process.kill(engine.pid, 'SIGKILL')
+  await newBar.waitFor({ state: 'detached' })
 })

@@ -151,7 +151,7 @@ export function createPageBridge(needs: PageBridgeNeeds) {
         shell,
         texts,
         services,
-        requireUserGesture: createGestureGate({ isAppUrl, updateIsHolding }),
+        requireUserGesture: createGestureGate({ clock, isAppUrl, updateIsHolding }),
       }),
       ...handOverHandlers({ shell, hostStateFor, services }),
     } satisfies Partial<Handlers<WindowContext>>,

@@ -93,8 +93,13 @@ test('an agent gets this computer only from a person who asks for it in the wind
   const why = async (asked: Promise<unknown>) => ((await asked) as { error: string | null }).error
 
   await person.focuses(null)
-  expect(await why(enable())).toBe('Focus the window first.')
+  const behind = why(enable())
+  await world.shell.clock.advance(500)
+  expect(await behind).toBe('Focus the window first.')
+  // The click that brings it forward can be heard of before that.
+  const first = why(enable())
   await person.focuses(window.window)
+  expect(await first).toBe('User gesture required.')
   world.update = 'waiting'
   expect(await why(enable())).toBe('An app update is holding work.')
   world.update = 'idle'

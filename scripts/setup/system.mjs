@@ -16,6 +16,8 @@ const packages = {
   'dbus-run-session': { apt: 'dbus', dnf: 'dbus-daemon', pacman: 'dbus' },
   // By which programs say in words what their windows show.
   windowWords: ['at-spi2-core', 'python3-gi', 'gir1.2-atspi-2.0'],
+  // A display with a mouse and a keyboard that programs take for a person's.
+  Xvnc: { apt: 'tigervnc-standalone-server', dnf: 'tigervnc-server-minimal', pacman: 'tigervnc' },
   xdotool: 'xdotool',
   wmctrl: 'wmctrl',
   git: 'git',

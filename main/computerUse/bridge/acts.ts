@@ -48,6 +48,10 @@ export interface Session {
   /** Whose calls these are. */
   from: object
   action: string | null
+  /** The person has used the screen since it was last told of it. */
+  wasAway: boolean
+  /** Another window may be in front by now than the one that it works in. */
+  isElsewhere: boolean
 }
 
 export interface ActNeeds {
@@ -60,8 +64,8 @@ export interface ActNeeds {
   hasAny(conversation: string): boolean
   /** The person's screen is used from now on, and they see that. */
   begin(screen: PersonScreen, session: Session): Promise<void>
-  /** Waits until the person's hands are off. Answers whether they were at it. */
-  untilFree(turn: string, signal: AbortSignal): Promise<boolean>
+  /** Waits until the person's hands are off. */
+  untilFree(turn: string, signal: AbortSignal): Promise<void>
   ask(program: Program, why: string, session: Session, signal: AbortSignal): Promise<boolean>
   allow(program: Program, session: Session): void
 }
@@ -70,10 +74,17 @@ export function createActs(needs: ActNeeds) {
   const { clock, environment, programs, openScreen, untilFree, ask, allow } = needs
   /** By conversation, the lines that it has heard last. */
   const heard = new Map<string, ReadonlySet<string>>()
+  /** By conversation, the window that it has worked in last. */
+  const last = new Map<string, number>()
 
-  async function untilCalm(screen: PersonScreen, { first, calm, most }: Patience, signal: AbortSignal) {
+  async function untilCalm(
+    screen: PersonScreen,
+    { conversation }: Session,
+    { first, calm, most }: Patience,
+    signal: AbortSignal,
+  ) {
     const until = clock.elapsed() + most
-    const { next, end } = await screen.follow()
+    const { next, end } = await screen.follow(needs.mayUse(conversation))
     try {
       for (let wait = first; clock.elapsed() < until; wait = calm) {
         const news = next().then(() => true)
@@ -83,6 +94,25 @@ export function createActs(needs: ActNeeds) {
     } finally {
       end()
     }
+  }
+
+  function bringForward(screen: PersonScreen, window: number, { conversation }: Session) {
+    last.set(conversation, window)
+    screen.forward(window)
+  }
+
+  /** The person has used other windows since, if only to say that it may go on. */
+  async function comeBack(screen: PersonScreen, session: Session, signal: AbortSignal) {
+    await untilFree(session.turn, signal)
+    if (!session.isElsewhere) return
+    session.isElsewhere = false
+    const { conversation } = session
+    const may = needs.mayUse(conversation)
+    const window = last.get(conversation)
+    const there = (await screen.look()).find(({ inner }) => inner === window)
+    if (!there?.program || there.program.refused || !may(there.program)) return
+    screen.forward(there.inner)
+    await untilCalm(screen, session, { first: 500, calm: 200, most: 2000 }, signal)
   }
 
   async function linesOf(screen: PersonScreen, may: May): Promise<string[] | null> {
@@ -120,7 +150,8 @@ export function createActs(needs: ActNeeds) {
     }
   }
 
-  async function tellNews(screen: PersonScreen, { conversation }: Session, wasAway: boolean): Promise<Answer> {
+  async function tellNews(screen: PersonScreen, session: Session): Promise<Answer> {
+    const { conversation } = session
     const lines = (await linesOf(screen, needs.mayUse(conversation))) ?? []
     const before = heard.get(conversation)
     heard.set(conversation, new Set(lines))
@@ -130,7 +161,10 @@ export function createActs(needs: ActNeeds) {
       : lines.length
         ? 'Nothing new stands there.'
         : 'What came of it no program says in words: look.'
-    const person = wasAway ? 'The person was at their screen meanwhile, so other things may have changed there.\n' : ''
+    const person = session.wasAway
+      ? 'The person was at their screen meanwhile, so other things may have changed there.\n'
+      : ''
+    session.wasAway = false
     return { text: person + news }
   }
 
@@ -149,7 +183,9 @@ export function createActs(needs: ActNeeds) {
     const there = await findOpen()
     const launch = there ? null : programs.find(name)
     if (!there && !launch) throw new Refusal(`There is no program “${name}”. open takes the name of one, nothing else.`)
-    const program = there?.program ?? { key: launch!.file, name: launch!.name, refused: null }
+    const program = there?.program ?? {
+      ...{ key: launch!.file, name: launch!.name, command: basename(launch!.file), refused: null },
+    }
     if (program.refused) throw new Refusal(program.refused)
     if (!may(program)) {
       const why = needed(input.why, 'why: what you want to do there, for the person to read').slice(0, 500)
@@ -159,13 +195,14 @@ export function createActs(needs: ActNeeds) {
       allow(program, session)
     }
     await needs.begin(screen, session)
-    const wasAway = await untilFree(session.turn, signal)
+    await untilFree(session.turn, signal)
+    session.isElsewhere = false
     const again = await findOpen()
-    if (again) screen.forward(again.inner)
+    if (again) bringForward(screen, again.inner, session)
     else if (launch) await begin(screen, launch, session, signal)
     else throw new Refusal(`${program.name} has been closed meanwhile.`)
-    await untilCalm(screen, { first: 2000, calm: 500, most: 10_000 }, signal)
-    return tellNews(screen, session, wasAway)
+    await untilCalm(screen, session, { first: 2000, calm: 500, most: 10_000 }, signal)
+    return tellNews(screen, session)
   }
 
   /** What was allowed is the program whose window comes, by whatever other one it was started. */
@@ -188,7 +225,7 @@ export function createActs(needs: ActNeeds) {
       if (!found) continue
       if (found.program!.refused) throw new Refusal(found.program!.refused)
       allow(found.program!, session)
-      screen.forward(found.inner)
+      bringForward(screen, found.inner, session)
       return
     }
     throw new Refusal(`${name} was started, but shows no window.`)
@@ -202,17 +239,11 @@ export function createActs(needs: ActNeeds) {
     const [x, y] = [input.x, input.y]
     const at = x === undefined || y === undefined ? null : placeOn(screen, x, y)
     await needs.begin(screen, session)
-    let wasAway = await untilFree(session.turn, signal)
+    if (input.action !== 'wait') await comeBack(screen, session, signal)
     let giveBack: (() => unknown) | null = null
     /** Between two pieces of a long text, the person may have taken over. */
     const withKeys = async (work: Parameters<PersonScreen['withKeys']>[2]) => {
-      giveBack = await screen.withKeys(
-        may,
-        async () => {
-          wasAway = (await untilFree(session.turn, signal)) || wasAway
-        },
-        work,
-      )
+      giveBack = await screen.withKeys(may, () => comeBack(screen, session, signal), work)
     }
     const ways: Record<Exclude<Input['action'], 'look' | 'open'>, () => unknown> = {
       click: () =>
@@ -235,12 +266,12 @@ export function createActs(needs: ActNeeds) {
     const most = Math.max(0, Math.min(input.amount ?? 10, 120)) * 1000
     try {
       await ways[input.action as keyof typeof ways]()
-      await untilCalm(screen, input.action === 'wait' ? { first: most, calm: 500, most } : afterPress, signal)
+      await untilCalm(screen, session, input.action === 'wait' ? { first: most, calm: 500, most } : afterPress, signal)
     } finally {
       // A program that is slow would read the last of them otherwise.
       await (giveBack as (() => unknown) | null)?.()
     }
-    return tellNews(screen, session, wasAway)
+    return tellNews(screen, session)
   }
 
   return async (input: Input, session: Session, signal: AbortSignal): Promise<Answer> => {

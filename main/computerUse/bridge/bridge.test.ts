@@ -14,16 +14,17 @@ import { seenWindows } from '#core/x11/whose.ts'
 import { titleOf, windowsIn } from '#core/x11/windows.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
 import type { ComputerUseBridge, ComputerUseBridgeStatus } from '#main/computerUse/bridge.ts'
-import { virtualDisplay } from '../../../scripts/setup/display.mjs'
+import { type PersonsHands, virtualDisplay } from '../../../scripts/setup/display.mjs'
 import { createBridgeServer } from './server.ts'
 
 const stops: (() => unknown)[] = []
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ridavuz-bridge-')))
-stops.push(() => rmSync(folder, { recursive: true, force: true, maxRetries: 9 }))
+stops.push(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
 let display: Display
 let bridge: ComputerUseBridge
 let status: ComputerUseBridgeStatus
 let server: ReturnType<typeof startServer>
+let person: PersonsHands
 let environment: Record<string, string | undefined>
 
 const browser = process.env.RIDAVUZ_BROWSER ?? 'chromium'
@@ -73,12 +74,13 @@ async function openPage(name: string, flags: string[] = []) {
       '--no-first-run',
       '--disable-gpu',
       '--password-store=basic',
+      '--force-renderer-accessibility',
       ...flags,
     ],
-    { env: environment, stdio: 'ignore' },
+    { env: environment, stdio: 'ignore', detached: true },
   )
-  const ended = new Promise((done) => child.once('exit', done))
-  stops.push(() => child.kill() && ended)
+  // With all that it has started.
+  stops.push(() => process.kill(-child.pid!, 'SIGKILL'))
   await expect.poll(titles).toContain(name)
 }
 
@@ -89,11 +91,20 @@ async function titles(): Promise<string[]> {
 }
 
 beforeAll(async () => {
-  const { name, end } = await virtualDisplay({ width: 1600, height: 1000 })
+  const { name, end, hands: own } = await virtualDisplay({ width: 1600, height: 1000, hands: true })
   stops.push(end)
+  person = own
   mkdirSync(join(folder, 'home'))
   const { PATH } = process.env
-  environment = { PATH, HOME: join(folder, 'home'), DISPLAY: name }
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  stops.push(() => bus.kill())
+  const address = await new Promise<string>((said) => bus.stdout.once('data', (text) => said(`${text}`.trim())))
+  environment = {
+    ...{ PATH, HOME: join(folder, 'home'), DISPLAY: name },
+    ...{ DBUS_SESSION_BUS_ADDRESS: address, ACCESSIBILITY_ENABLED: '1' },
+  }
   display = (await personsDisplay(environment, 'linux'))!
   bridge = await createBridgeServer({
     ...{ socketPath: join(folder, 'bridge.sock'), environment },
@@ -171,6 +182,7 @@ test('a program is seen and used once the person has allowed it, and no other', 
   await expect.poll(titles).toContain('Letter: Größe €5, @home')
 
   const close = await showOwnWindow(800, 0, 800, 1000)
+  expect((await call('look')).text).toMatch(/Größe €5, @home/)
   const { picture } = await call('look', { picture: true })
   expect(await colourAt(picture!, 1000, 400), 'another program is grey').toEqual([128, 128, 128])
   expect(await colourAt(picture!, 300, 400)).toEqual([255, 255, 255])
@@ -200,9 +212,9 @@ test('a program is seen and used once the person has allowed it, and no other', 
 
 test('whoever takes the mouse has it, until they say otherwise', { timeout: 120_000 }, async () => {
   const { call } = server
-  const hands = (await createHands(display))!
   const type = (text: string, turn?: string) => call('type', { text }, turn ? { turn } : {})
-  hands.move(500, 500)
+  const shift = 0xffe1
+  person.press(shift)
   await expect.poll(() => status.mode).toBe('paused')
   const waiting = type('!')
   await pause(systemClock, 300)
@@ -210,6 +222,14 @@ test('whoever takes the mouse has it, until they say otherwise', { timeout: 120_
   await bridge.resume()
   expect((await waiting).text).toContain('The person was at their screen meanwhile')
   await expect.poll(titles).toContain('Letter: Größe €5, @hom!')
+  // Whoever helps from far away moves the mouse as programs do.
+  const far = (await createHands(display))!
+  for (const move of [person.move, far.move]) {
+    move(500, 500)
+    await expect.poll(() => status.mode).toBe('paused')
+    await bridge.resume()
+    expect((await call('click', { x: 300, y: 300 })).isError).toBe(false)
+  }
 
   const asked = call('open', { text: 'openbox', why: 'Why not.' })
   await expect.poll(() => status.pendingConsent).not.toBeNull()

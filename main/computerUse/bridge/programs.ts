@@ -18,6 +18,8 @@ export interface Program {
   /** Two processes of one program have the same, another program never. */
   key: string
   name: string
+  /** As it is called on a command line. */
+  command: string
   /** Nobody may use it for the person, whatever they say. */
   refused: string | null
 }
@@ -31,6 +33,9 @@ export interface Launch {
 /** They run programs, so the program is what they were given. */
 const interpreters =
   /^(python|perl|ruby|node|java|gjs|bash|sh|dash|mono|wine|electron|lua|tclsh|wish)[\d.]*(-preloader)?$/
+
+/** The browser that shows our own windows. It writes its words anew once it runs, all as one. */
+const isOurs = / --class=Ridavuz( |$)/
 
 /** They ask for passwords, or keep others out. */
 const guards =
@@ -98,7 +103,8 @@ export function wordsOf(line: string): string[] {
 
 export function createPrograms(environment: Environment) {
   let installed: Installed[] | null = null
-  const known = new Map<number, { file: string; program: Program }>()
+  /** By process. A later one can have its number. */
+  const known = new Map<number, { line: string; program: Program }>()
   const all = () => (installed ??= installedPrograms(environment))
 
   const findFile = (name: string) =>
@@ -113,24 +119,24 @@ export function createPrograms(environment: Environment) {
     all().find(({ words: [file = ''] }) => basename(file) === command)?.name ?? command
 
   function look(pid: number): Program | null {
-    const command = commandOf(pid)
-    if (!command) return null
+    const found = commandOf(pid)
+    if (!found) return null
+    const { file, words } = found
+    const line = `${file} ${words.join(' ')}`
     const last = known.get(pid)
-    if (last?.file === command.file) return last.program
-    const { file, words } = command
+    if (last?.line === line) return last.program
     const isInterpreter = interpreters.test(basename(file))
     const script = isInterpreter ? words.slice(1).find((word) => !word.startsWith('-')) : undefined
-    const called = basename(script ?? file)
+    const command = basename(script ?? file)
     const program: Program = {
-      key: isInterpreter ? JSON.stringify([file, ...words.slice(1)]) : file,
-      name: nameOf(called),
-      refused: words.includes('--class=Ridavuz')
+      ...{ key: isInterpreter ? line : file, name: nameOf(command), command },
+      refused: isOurs.test(line)
         ? 'Ridavuz itself is for the person alone.'
-        : guards.test(called) || guards.test(basename(file))
+        : guards.test(command) || guards.test(basename(file))
           ? 'What asks for passwords or locks the screen is for the person alone.'
           : null,
     }
-    known.set(pid, { file, program })
+    known.set(pid, { line, program })
     return program
   }
 
@@ -150,9 +156,6 @@ export function createPrograms(environment: Environment) {
   }
 }
 
-/** Whether somebody who says `name` means this program. */
-export function isNamed({ key, name }: Program, wanted: string): boolean {
-  const word = wanted.trim().toLowerCase()
-  const file = key.startsWith('[') ? (JSON.parse(key) as string[]).at(1) : key
-  return [name, basename(file ?? '')].some((one) => one.toLowerCase() === word)
-}
+/** Whether somebody who says `wanted` means this program. */
+export const isNamed = ({ name, command }: Program, wanted: string) =>
+  [name, command].some((one) => one.toLowerCase() === wanted.trim().toLowerCase())

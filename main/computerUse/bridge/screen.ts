@@ -8,7 +8,7 @@ import { type Clock, pause } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import { pointerOf, pressedKeys, watchPerson } from '#core/x11/devices.ts'
 import type { Display } from '#core/x11/display.ts'
-import { alone, isKeyboardTaken } from '#core/x11/grabs.ts'
+import { alone as aloneOn, isKeyboardTaken } from '#core/x11/grabs.ts'
 import { createHands } from '#core/x11/hands.ts'
 import { pictureOf, watchPicture } from '#core/x11/pictures.ts'
 import { makePng } from '#core/x11/png.ts'
@@ -54,6 +54,14 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
   const person = createSignal()
   let isMoving = false
   await watchPerson(display, person.tell)
+
+  /** Two conversations can be at it: whoever is done first would let the others in too early. */
+  let before: Promise<unknown> = Promise.resolve()
+  function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = before.then(() => aloneOn(display, work))
+    before = done.catch(() => {})
+    return done
+  }
 
   async function programOf(window: number): Promise<Program | null> {
     const pid = await processOf(display, window)
@@ -111,7 +119,7 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
 
   /** With the pointer there, if the place is given. */
   const press = (may: May, at: readonly [number, number] | null, button: number, times: number) =>
-    alone(display, async () => {
+    alone(async () => {
       const { x, y } = await pointerOf(display)
       await checkPlace(may, ...(at ?? ([x, y] as const)))
       if (at) moveTo(...at)
@@ -122,31 +130,35 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
     })
 
   async function drag(may: May, from: readonly [number, number], to: readonly [number, number], signal: AbortSignal) {
-    await alone(display, async () => {
+    await alone(async () => {
       await checkPlace(may, ...to)
       await checkPlace(may, ...from)
       moveTo(...from)
       hands.button(1, true)
     })
     isMoving = true
+    // Nobody has to wrest the mouse from it.
+    let isOver = false
+    const off = person.on(() => (isOver = true))
     try {
       const steps = 12
-      for (let step = 1; step <= steps && !signal.aborted; step++) {
+      for (let step = 1; step <= steps && !signal.aborted && !isOver; step++) {
         await pause(clock, 16)
         const part = (axis: 0 | 1) => Math.round(from[axis] + ((to[axis] - from[axis]) * step) / steps)
         moveTo(part(0), part(1))
       }
       await pause(clock, 50)
-      await alone(display, async () => {
+      await alone(async () => {
         // What lies there now may have come meanwhile.
         const isStillThere = await checkPlace(may, ...to).then(
           () => true,
           () => false,
         )
-        if (!isStillThere || signal.aborted) moveTo(...from)
+        if (!isStillThere || signal.aborted || isOver) moveTo(...from)
         hands.button(1, false)
       })
     } finally {
+      off()
       hands.button(1, false)
       isMoving = false
     }
@@ -162,7 +174,7 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
     try {
       await work(typing, async (press) => {
         await free()
-        await alone(display, async () => {
+        await alone(async () => {
           await checkKeys(may)
           press()
         })
@@ -190,7 +202,7 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
   async function picture(may: May) {
     const { width, height } = display
     const area = { x: 0, y: 0, width, height }
-    const { pixels, windows } = await alone(display, async () => ({
+    const { pixels, windows } = await alone(async () => ({
       windows: await look(),
       pixels: await pictureOf(display, display.root, area),
     }))
@@ -232,17 +244,23 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
       if (before && left === before && (x !== before.x || y !== before.y)) person.tell()
       if (left === before) left = { x, y }
     },
-    async follow() {
+    /** Tells when the windows change that it may see. Others may never stand still. */
+    async follow(may: May) {
       let changed = () => {}
-      const watch = await watchPicture(display, display.root, () => changed())
+      const seen = (await look()).filter(({ program }) => program && !program.refused && may(program))
+      const watches = await Promise.all(
+        seen.map(({ window }) => watchPicture(display, window, () => changed()).catch(() => null)),
+      )
       return {
         /** Completes with the next change. */
         async next() {
           const news = new Promise<void>((done) => (changed = done))
-          await watch?.next()
+          await Promise.all(watches.map((watch) => watch?.next().catch(() => {})))
           return news
         },
-        end: () => watch?.end(),
+        end() {
+          for (const watch of watches) watch?.end()
+        },
       }
     },
     end: display.end,

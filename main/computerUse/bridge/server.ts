@@ -102,17 +102,38 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
     return screen
   }
 
+  const closeScreen = () =>
+    screen?.then(
+      (one) => one.end(),
+      () => {},
+    )
+
   function touched() {
     touchedAt = clock.elapsed()
-    if (!isArmed || isPaused || sessions.size === 0) return
+    if (isArmed && !isPaused) pauseAll()
+  }
+
+  function pauseAll() {
+    if (sessions.size === 0) return
     isPaused = true
+    for (const session of sessions.values()) session.wasAway = session.isElsewhere = true
     mark?.say('paused')
     changed()
+  }
+
+  /** How long their hands still have to rest. */
+  const restLeft = () => restMs - (clock.elapsed() - touchedAt)
+
+  /** What they have just pressed was meant for us, and is no taking over. */
+  function expectRest() {
+    isArmed = false
+    touchedAt = clock.elapsed()
   }
 
   async function followPointer(of: PersonScreen) {
     while (sessions.size > 0 && !of.display.ended) {
       await of.comparePointer().catch(() => {})
+      isArmed ||= !isPaused && restLeft() <= 0
       await pause(clock, pointerMs)
     }
   }
@@ -120,18 +141,22 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   function restLater() {
     cancelRest()
     if (calls > 0 || sessions.size > 0 || !screen) return
-    cancelRest = clock.after(onTheBeat(clock, screenRestMs), () => void screen?.then((one) => one.end()))
+    cancelRest = clock.after(onTheBeat(clock, screenRestMs), () => void closeScreen())
   }
 
   // Who uses it -----------------------------------------------------------------------------------------------------------
 
   async function beginSession(of: PersonScreen, session: Session) {
+    if (sessions.get(session.conversation) === session) return
     const isFirst = sessions.size === 0
     sessions.set(session.conversation, session)
     if (isFirst) {
-      isArmed = false
+      expectRest()
       void followPointer(of)
-      mark ??= await showMark(of.display, clock, of.own)
+      const shown = await showMark(of.display, clock, of.own)
+      // All may be over by now, or begun anew.
+      if (sessions.size > 0 && !mark) mark = shown
+      else shown.end()
     }
     changed()
   }
@@ -149,20 +174,18 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
     restLater()
   }
 
-  /** Answers whether the person was at it meanwhile. */
-  async function untilFree(turn: string, signal: AbortSignal): Promise<boolean> {
-    for (let hasWaited = false; ; ) {
+  async function untilFree(turn: string, signal: AbortSignal) {
+    for (;;) {
       signal.throwIfAborted()
       if (stoppedTurns.has(turn)) throw new Refusal(stopped)
-      const rest = restMs - (clock.elapsed() - touchedAt)
+      const rest = restLeft()
       if (isPaused) {
-        hasWaited = true
         await whileOn(signal, next())
       } else if (!isArmed && rest > 0) {
         await whileOn(signal, Promise.race([pause(clock, rest), next()]))
       } else {
         isArmed = true
-        return hasWaited
+        return
       }
     }
   }
@@ -211,31 +234,30 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   })
 
   async function answer(name: string, input: unknown, about: unknown, from: object, signal: AbortSignal) {
-    const session: Session = { ...About.parse(about), from, action: null }
+    const asking: Session = { ...About.parse(about), from, action: null, wasAway: false, isElsewhere: true }
+    const { conversation, turn } = asking
     if (name === 'turn_over') {
-      stoppedTurns.delete(session.turn)
-      endSessions(({ turn }) => turn === session.turn)
+      stoppedTurns.delete(turn)
+      endSessions((session) => session.turn === turn)
       return { text: 'Done.' }
     }
-    if (stoppedTurns.has(session.turn)) throw new Refusal(stopped)
+    if (stoppedTurns.has(turn)) throw new Refusal(stopped)
+    const known = sessions.get(conversation)
+    const session = known?.turn === turn ? known : asking
+    const say = (action: string | null) => {
+      session.action = action
+      if (sessions.get(conversation) === session) changed()
+    }
     calls++
     cancelRest()
     try {
       const given = Input.parse(input)
-      const running = sessions.get(session.conversation)
-      if (running) {
-        running.action = given.action
-        changed()
-      }
-      return await acts(given, running ?? session, AbortSignal.any([signal, control.signal]))
+      say(given.action)
+      return await acts(given, session, AbortSignal.any([signal, control.signal]))
     } finally {
       calls--
+      say(null)
       news.tell()
-      const running = sessions.get(session.conversation)
-      if (running?.action) {
-        running.action = null
-        changed()
-      }
       restLater()
     }
   }
@@ -275,20 +297,16 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
       await stopControl()
       await last?.end().catch((error) => logError('Computer Use line', error))
       cancelRest()
-      await screen?.then(
-        (one) => one.end(),
-        () => {},
-      )
+      await closeScreen()
       return status()
     },
     async pause() {
-      if (sessions.size > 0) isPaused = true
-      mark?.say('paused')
-      return changed()
+      pauseAll()
+      return status()
     },
     async resume() {
       isPaused = false
-      isArmed = false
+      expectRest()
       mark?.say('ready')
       return changed()
     },
@@ -300,9 +318,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
     respondConsent(id, allow) {
       if (question?.consent.id === id) {
         question.decide(allow)
-        // The button was pressed by the hands that have to rest now.
-        isArmed = false
-        touchedAt = clock.elapsed()
+        expectRest()
       }
       return { state: status() }
     },
