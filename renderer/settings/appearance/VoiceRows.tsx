@@ -119,16 +119,9 @@ function KeyRow({ settings, isBusy, run }: KeyRowProps) {
       line={hasKey ? translate('vuzez.voice.key_saved') : translate('vuzez.voice.key_needed', name)}
       control={
         hasKey && (
-          <>
-            {enabled && (
-              <Button onClick={openVoiceLauncher} data-vuzez-voice-open="">
-                {translate('vuzez.voice.start')}
-              </Button>
-            )}
-            <Button variant="ghost" disabled={isBusy} onClick={() => void run({ command: 'clearKey', provider })}>
-              {translate('action.remove')}
-            </Button>
-          </>
+          <Button variant="ghost" disabled={isBusy} onClick={() => void run({ command: 'clearKey', provider })}>
+            {translate('action.remove')}
+          </Button>
         )
       }
       below={
@@ -161,6 +154,11 @@ function KeyRow({ settings, isBusy, run }: KeyRowProps) {
           <Button type="submit" disabled={isBusy || key.trim() === '' || !isPlace}>
             {translate(hasKey ? 'settings.replace_key' : 'editor.save')}
           </Button>
+          {hasKey && enabled && (
+            <Button onClick={openVoiceLauncher} data-vuzez-voice-open="">
+              {translate('vuzez.voice.start')}
+            </Button>
+          )}
         </form>
       }
     />

@@ -51,6 +51,8 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
   }, [isElsewhere])
 
   const runs = isRunning(state)
+  const [hasSpoken, setSpoken] = useState(false)
+  if (state === 'live' && !hasSpoken) setSpoken(true)
   const phase = runs || state === 'ended' ? state : 'error'
   const hasSidebar = useLayout(({ medium, leftOpen }) => medium && leftOpen)
   const panel = useRoom(hasSidebar ? '--call-room' : '--call-bar-room')
@@ -99,7 +101,7 @@ export function VoiceCallPanel({ provider, model, target, isElsewhere, ...on }: 
           {translate(runs ? 'vuzez.call.end' : 'action.close')}
         </Button>
       </div>
-      {target?.threadId && !isElsewhere && (
+      {target?.threadId && (runs || hasSpoken) && !isElsewhere && (
         <VoiceTaskControls target={{ ...target, threadId: target.threadId }} utterance={utterance} />
       )}
     </section>

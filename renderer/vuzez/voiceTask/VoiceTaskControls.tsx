@@ -77,7 +77,8 @@ export function VoiceTaskControls({ target, utterance }: VoiceTaskControlsProps)
     setTrouble(why)
     if (why !== null) return
     setWritten(null)
-    setHanded(utterance)
+    // What was said since an earlier try is still to be handed over.
+    if (mode !== 'retry' || heard.trim() === words) setHanded(utterance)
   }
 
   const isDoubtful = mode === 'retry' || task?.correction?.isConfirmed === false

@@ -22,11 +22,10 @@ interface Handing {
   place: TaskPlace
   /** The window's. It may show another one by the time that this is sent. */
   workspace: string | null
-  /** What was kept when the person pressed. What another window has done since isn't undone. */
+  /** The task that was known when the person pressed. What another window has done since stays. */
   seen: VoiceTask | null
 }
 
-/** Of the two that it can be, one is kept. */
 const isSame = (there: unknown, seen: VoiceTask | null) =>
   JSON.stringify(read(VoiceTask, there)) === JSON.stringify(seen)
 
