@@ -395,6 +395,22 @@ test.each<[string, (app: AppState, say: (state: HostState) => unknown) => unknow
   }
 })
 
+test('the Vuzez is at home also where no folder is open yet', async () => {
+  const world = threads()
+  const nowhere = hostState({ workspace: null, scratchFolder: '/scratch' }, null, 'stopped')
+  world.folder = null
+  const { app, say } = await open(world, nowhere)
+  const asked = vi.spyOn(world.host, 'openFolder')
+  app().openHome()
+  await expect.poll(() => asked.mock.calls).toEqual([['/scratch']])
+  for (const engine of ['starting', 'ready']) {
+    expect(world.fake.asked('POST /v1/threads')).toEqual([])
+    await say(hostState({ workspace: '/scratch', scratchFolder: '/scratch' }, null, engine))
+  }
+  await expect.poll(() => app().activeId).not.toBeNull()
+  expect(app().homeId).toBe(app().activeId)
+})
+
 test('one that can’t begin says why', async () => {
   const world = threads()
   const { app } = await open(world)

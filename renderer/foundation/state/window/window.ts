@@ -320,9 +320,27 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     settle()
   }
 
+  /** Without a folder there is no Engine to ask. Answers whether there is one now, in the scratch folder. */
+  async function hasEngine(): Promise<boolean> {
+    const { workspace, scratchFolder } = host.getState().state
+    if (workspace !== null || !scratchFolder) return true
+    if (!(await api.openFolder(scratchFolder).catch(() => false))) return false
+    return new Promise((done) => {
+      const look = () => {
+        const { workspace, engine } = host.getState().state
+        const isElsewhere = workspace !== null && workspace !== scratchFolder
+        if (!isElsewhere && (workspace === null || !['ready', 'unavailable'].includes(engine.state))) return
+        off()
+        done(!isElsewhere && engine.state === 'ready')
+      }
+      const off = host.subscribe(look)
+      look()
+    })
+  }
+
   async function openHome() {
     const take = opening()
-    const id = await ensureHome()
+    const id = (await hasEngine()) ? await ensureHome() : null
     if (id === null) toasts.add({ title: translate('actions.not_done') })
     else take(id)
   }
