@@ -32,29 +32,26 @@ export function openPrivateSocket({ server, runtime, workspace, id, log }: Priva
   const place = placeOf(folder, process.pid)
   const path = join(place, 'socket')
   if (process.platform === 'win32' || Buffer.byteLength(path) >= longestPath) return () => {}
+  const fail = (error: unknown) => log(`No other program finds this Engine: ${String(error)}`)
   const socket = createServer({ allowHalfOpen: true }, (connection) => server.emit('connection', connection))
-  socket.on('error', (error) => log(`No other program finds this Engine: ${String(error)}`))
-  const close = () => {
-    socket.close()
-    rmSync(place, { recursive: true, force: true })
-  }
-  const description: ChromeTargetDescription = {
-    contract_version: 1,
-    workspace: realpathSync(workspace),
-    expect_owner: {
-      version: 1,
-      data_dir: folder,
-      execution_scope: 'local',
-      lease_generation: id,
-      process_start: new Date(performance.timeOrigin).toISOString(),
-      principal: `uid:${process.getuid?.()}`,
-      socket_path: path,
-      pid: process.pid,
-      config_path: null,
-    },
-    capabilities: ['native_runtime_v1'],
-  }
+  socket.on('error', fail)
   try {
+    const description: ChromeTargetDescription = {
+      contract_version: 1,
+      workspace: realpathSync(workspace),
+      expect_owner: {
+        version: 1,
+        data_dir: folder,
+        execution_scope: 'local',
+        lease_generation: id,
+        process_start: new Date(performance.timeOrigin).toISOString(),
+        principal: `uid:${process.getuid?.()}`,
+        socket_path: path,
+        pid: process.pid,
+        config_path: null,
+      },
+      capabilities: ['native_runtime_v1'],
+    }
     rmSync(place, { recursive: true, force: true })
     mkdirSync(place, { recursive: true, mode: 0o700 })
     // Killed Engines leave theirs.
@@ -64,9 +61,16 @@ export function openPrivateSocket({ server, runtime, workspace, id, log }: Priva
     writeFileSync(noteIn(place), JSON.stringify(description), { mode: 0o600 })
     socket.listen(path)
   } catch (error) {
-    log(`No other program finds this Engine: ${String(error)}`)
+    fail(error)
   }
-  return close
+  return () => {
+    socket.close()
+    try {
+      rmSync(place, { recursive: true, force: true })
+    } catch {
+      // The next Engine sees to it.
+    }
+  }
 }
 
 /** Answers a question about a running Engine by a line of JSON. Throws when it isn't the one that is meant. */

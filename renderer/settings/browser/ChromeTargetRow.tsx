@@ -26,7 +26,7 @@ export function ChromeTargetRow(): ReactNode {
   useEffect(() => {
     // The host withdraws it as soon as the folder or its Engine goes.
     if (chosen !== folder) chosen = null
-  }, [folder])
+  })
 
   async function run(command: 'connect' | 'disconnect') {
     if (folder === null) return
