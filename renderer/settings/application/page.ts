@@ -12,6 +12,7 @@ export default settingsPage('application', {
     'settings.section.computer_use': {
       this_computer: {
         label: 'settings.section.computer_use',
+        parts: ['computer_use.permissions.title', 'computer_use.readiness.title', 'computer_use.controls.title'],
         needs: ['desktop', 'api:computerUse'],
         terms: 'this computer use screen mouse keyboard agent apps control pause permissions accessibility',
       },
