@@ -25,6 +25,7 @@ import { measureOcean } from './ocean.ts'
 import { measurePageBridge } from './pageBridge.ts'
 import { measurePluginPanel } from './pluginPanel.ts'
 import { measureBridge } from './shell.ts'
+import { measureArtifacts, measureProjectList } from './projects.ts'
 import { measureQuietReview } from './quietReview.ts'
 import { measureReview } from './review.ts'
 import { measureRoutines } from './routines.ts'
@@ -69,6 +70,8 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['mission-work', () => measureMissionWork(display.name)],
   ['mission-typing', () => measureMissionTyping(display.name)],
   ['mission-opening', () => measureMissionOpening(display.name)],
+  ['project-list', () => measureProjectList(display.name)],
+  ['artifacts', () => measureArtifacts(display.name)],
   ['plugin-panel', () => measurePluginPanel(display.name)],
 ]
 

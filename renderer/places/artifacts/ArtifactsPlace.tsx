@@ -1,5 +1,5 @@
 /** Everything that the agent has made, in whichever conversation and however long ago. */
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, useDeferredValue, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { beginInComposer } from '#renderer/foundation/kept/composer.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
@@ -107,21 +107,7 @@ export function ArtifactsPlace(): ReactNode {
         )}
         {shown && shown.length > 0 && (
           <div className={styles.results} data-open={selected ? '' : undefined}>
-            <ul className={styles.items} data-layout={selected ? 'list' : layout}>
-              {shown.map((item) => (
-                <li key={item.id} data-artifact={item.id} aria-current={item === selected || undefined}>
-                  <ArtifactCard
-                    kind={item.kind}
-                    kindWord={translate(`artifacts.kind.${item.kind}`)}
-                    title={item.title}
-                    meta={timeLine(item)}
-                    layout={selected ? 'list' : layout}
-                    onOpen={() => select(item.id)}
-                    menu={<ItemMenu item={item} ways={ways} />}
-                  />
-                </li>
-              ))}
-            </ul>
+            <Cards items={shown} {...{ selected, select, ways }} layout={selected ? 'list' : layout} />
             {selected && (
               <div className={styles.preview} data-artifact-preview={selected.id}>
                 <ArtifactPreview key={selected.id} artifact={selected} from={selected.thread}>
@@ -144,6 +130,36 @@ export function ArtifactsPlace(): ReactNode {
         )}
       </section>
     </div>
+  )
+}
+
+interface CardsProps {
+  items: readonly PlacedItem[]
+  selected: PlacedItem | null
+  select(id: string): void
+  layout: ArtifactLayout
+  ways: ItemWays
+}
+
+/** As many as fill a screen come first, and the others right after them. */
+function Cards({ items, selected, select, layout, ways }: CardsProps) {
+  const shown = useDeferredValue(items, items.slice(0, 24))
+  return (
+    <ul className={styles.items} data-layout={layout}>
+      {shown.map((item) => (
+        <li key={item.id} data-artifact={item.id} aria-current={item.id === selected?.id || undefined}>
+          <ArtifactCard
+            kind={item.kind}
+            kindWord={translate(`artifacts.kind.${item.kind}`)}
+            title={item.title}
+            meta={timeLine(item)}
+            layout={layout}
+            onOpen={() => select(item.id)}
+            menu={<ItemMenu item={item} ways={ways} />}
+          />
+        </li>
+      ))}
+    </ul>
   )
 }
 
