@@ -233,6 +233,21 @@ test('what one reads keeps its place while many cells above it come and go', asy
   }
 })
 
+test('a voice that reads a reply goes on, however far one scrolls away from it', async () => {
+  const answer: World['answer'] = (line) => {
+    if (line === 'GET /v1/voice') return ok({ tts_available: true })
+    return line === 'POST /v1/voice/tts' ? new Promise(() => {}) : undefined
+  }
+  await open(60, {}, answer)
+  await userEvent.click(page.getByRole('button', { name: 'Read aloud' }).last())
+  const stop = page.getByRole('button', { name: 'Stop reading' })
+  await expect.element(stop).toBeInTheDocument()
+  ;(document.activeElement as HTMLElement).blur()
+  await scrollBy(-3000)
+  await expect.element(stop).toBeInTheDocument()
+  expect(cell('a-says57')).toBeNull()
+})
+
 test('a turn folds when it ends, unless the person is reading above', async () => {
   const { play, handle } = await open(20)
   play('start edit reply')
