@@ -1,4 +1,7 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import { AccountDeletion, UserDataExport } from '#core/records/account.ts'
@@ -203,6 +206,38 @@ test('a person’s records have the form that the application reads', async () =
   expect(await ada.ask('PATCH', '/api/me/preferences', { productTelemetryEnabled: false })).toMatchObject({
     status: 200,
   })
+})
+
+test('an account ends after its thirty days, with all that was only this person’s', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const clock = createTestClock(Date.now())
+  const { person, platform } = await start({ clock, folder, accessMs: 90 * 86_400_000 })
+  const [ada, ben] = [await person('Ada'), await person('Ben')]
+  const { id: own, computerId } = await ada.ask('POST', '/v1/threads', { title: 'Secret' })
+  const disk = join(folder, 'computers', computerId)
+  mkdirSync(disk, { recursive: true })
+  const { id: common } = await ben.ask('POST', '/v1/threads', { title: 'Harbour' })
+  for (const [who, id, email] of [
+    [ben, common, 'ada'],
+    [ada, own, 'ben'],
+  ] as const) {
+    await who.ask('POST', `/v1/threads/${id}/people`, { email: `${email}@ridavuz.test`, role: 'member' })
+    const guest = who === ben ? ada : ben
+    const [invite] = (await guest.ask('GET', '/v1/invites')).invites
+    await guest.ask('POST', `/v1/invites/${invite.id}/join`)
+  }
+  const deletion = { reason: 'user_requested', gracePeriodDays: 30 }
+  await ada.ask('POST', '/api/data/delete-account', deletion)
+  await clock.advance(29 * 86_400_000)
+  expect(await ada.ask('GET', `/v1/threads/${own}`)).toMatchObject({ status: 200 })
+  await clock.advance(2 * 86_400_000)
+  expect(await ada.ask('GET', '/api/me')).toMatchObject({ status: 401 })
+  expect(await ben.ask('GET', `/v1/threads/${own}`)).toMatchObject({ status: 404 })
+  const { people } = await ben.ask('GET', `/v1/threads/${common}/people`)
+  expect([people.map(({ userId }: { userId: string }) => userId), existsSync(disk)]).toEqual([['ben'], false])
+  await platform.stop()
+  expect(readFileSync(join(folder, 'platform.db')).includes('Secret')).toBe(false)
 })
 
 test('a ticket spends until it has reached its limit, goes on when it may, and is done in the end', async () => {

@@ -4,6 +4,7 @@
  */
 import type { AddressInfo } from 'node:net'
 import { type Clock, systemClock } from '#core/clock.ts'
+import { endAccounts } from './account/ends.ts'
 import { createPeople } from './account/people.ts'
 import { accountRoutes } from './account/routes.ts'
 import { createSessions } from './account/sessions.ts'
@@ -96,8 +97,10 @@ export async function startPlatform({
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
+  const keepAccounts = endAccounts({ store, people, conversations, workplace, computers, clock })
   talk.resume()
   async function stop() {
+    keepAccounts()
     const closed = new Promise((done) => server.close(done))
     server.closeAllConnections()
     await Promise.all([closed, computers.close(), models.stop()])

@@ -82,11 +82,25 @@ export function createConversations({ store, people, clock }: { store: Store; pe
       ...[id, cursor, atOnce],
     )
 
+  /** People or roles are others now; whoever names the old revision must look again. */
+  function changePeople(id: string, by: Person, event: Record<string, unknown>, notice?: Notice) {
+    store.run('update conversations set revision = revision + 1 where id = ?', id)
+    tell(id, { source: 'platform', event: { ...event, timestamp: now() }, actor: by })
+    if (notice) store.afterwards(() => followers.get(id)?.tell(notice))
+  }
+
   return {
     tell,
     now,
     load,
     roleOf,
+    changePeople,
+    /** They were sent away, or leave by themselves. */
+    removeMember(id: string, member: string, by: Person) {
+      store.run('delete from members where conversation = ? and person = ?', id, member)
+      const type = member === by.id ? 'member.left' : 'member.removed'
+      changePeople(id, by, { type, userId: member }, { to: member, reason: 'removed' })
+    },
     begin(owner: Person, { title, computer }: Pick<Conversation, 'title' | 'computer'>): string {
       const id = randomUUID()
       store.write(() => {
@@ -113,12 +127,6 @@ export function createConversations({ store, people, clock }: { store: Store; pe
     members: (id: string) =>
       store.all<Member>('select person, role, invited_by from members where conversation = ? order by n', id),
     nameOf: (person: string | null) => (person === null ? null : (people.find(person)?.name ?? null)),
-    /** People or roles are others now; whoever names the old revision must look again. */
-    changePeople(id: string, by: Person, event: Record<string, unknown>, notice?: Notice) {
-      store.run('update conversations set revision = revision + 1 where id = ?', id)
-      tell(id, { source: 'platform', event: { ...event, timestamp: now() }, actor: by })
-      if (notice) store.afterwards(() => followers.get(id)?.tell(notice))
-    },
     remove(id: string) {
       store.write(() => {
         const members = store.all<Member>('select person from members where conversation = ?', id)

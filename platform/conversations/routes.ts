@@ -177,11 +177,7 @@ export function conversationRoutes({ store, conversations, workplace, clock }: C
         if (stale) return stale
         const member = memberOf(conversation, params.person)
         if (!member || member.role === 'owner') return notFound
-        const { id } = conversation
-        store.run('delete from members where conversation = ? and person = ?', id, member.person)
-        const type = member.person === person.id ? 'member.left' : 'member.removed'
-        const event = { type, userId: member.person }
-        conversations.changePeople(id, person, event, { to: member.person, reason: 'removed' })
+        conversations.removeMember(conversation.id, member.person, person)
         return ok()
       }),
     },

@@ -19,7 +19,8 @@ export function openStore(folder: string | null): Store {
   const lock = openSql(folder ? join(folder, 'lock') : ':memory:', 1000)
   lock.exec('pragma journal_mode = memory; begin exclusive')
   const sql = openSql(folder ? join(folder, 'platform.db') : ':memory:', 1000)
-  sql.exec('pragma journal_mode = wal; pragma synchronous = normal')
+  // What is deleted is overwritten too: people are told that it is gone.
+  sql.exec('pragma journal_mode = wal; pragma synchronous = normal; pragma secure_delete = on')
   let later: (() => void)[] = []
 
   function write<Result>(act: () => Result): Result {

@@ -1,0 +1,50 @@
+/** Ends accounts whose time is over. All that was theirs alone goes with them; what they said to others stays there. */
+import { type Clock, onTheBeat } from '#core/clock.ts'
+import type { Computers } from '#platform/computers/computers.ts'
+import type { Conversation, Conversations } from '#platform/conversations/conversations.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { People, Person } from './people.ts'
+
+export interface AccountEndsNeeds {
+  store: Store
+  people: People
+  conversations: Conversations
+  workplace: { remove(conversation: Conversation): void }
+  computers: Computers
+  clock: Clock
+}
+
+const hour = 3_600_000
+
+/** Answers how to stop looking. */
+export function endAccounts(needs: AccountEndsNeeds): () => void {
+  const { store, people, conversations, workplace, computers, clock } = needs
+
+  function end(person: Person) {
+    const { id, email } = person
+    for (const conversation of conversations.of(person)) {
+      if (conversation.role === 'owner') {
+        conversations.remove(conversation.id)
+        store.afterwards(() => workplace.remove(conversation))
+      } else conversations.removeMember(conversation.id, id, person)
+    }
+    for (const computer of computers.of(person)) store.afterwards(() => void computers.remove(computer.id))
+    for (const table of ['sessions', 'files', 'repositories']) store.run(`delete from ${table} where person = ?`, id)
+    store.run('delete from environments where owner = ?', id)
+    store.run('delete from invites where inviter = ? or email = ?', id, email)
+    // Their keys begin with whoever has asked.
+    store.run('delete from operations where key > ? and key < ?', `${id} `, `${id}!`)
+    store.run('delete from people where id = ?', id)
+  }
+
+  const isOver = ({ deletion }: Person) =>
+    deletion?.status === 'scheduled' && Date.parse(deletion.hardDeleteAt ?? '') <= clock.now()
+
+  let off = () => {}
+  function look() {
+    store.write(() => people.all().filter(isOver).forEach(end))
+    off = clock.after(onTheBeat(clock, hour), look)
+  }
+  look()
+  return () => off()
+}
