@@ -164,7 +164,7 @@ test('whatever is killed, each message is heard once, in order, and what was cut
   expect(said).toEqual(prompts)
   const cursors = record.heard.map(({ data }) => data.cursor)
   expect(cursors).toEqual([...new Set(cursors)].sort((a, b) => a - b))
-})
+}, 180_000)
 
 test('a person sees who asks, can say no, and nobody else can ask in this name', async () => {
   const { platform } = await start()

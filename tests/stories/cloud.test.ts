@@ -54,7 +54,7 @@ test('work begins in the cloud: asked to sign in and for a missing key, one conv
   const { to } = await answerSignIn(await openedAddress(place), 'Ada')
   await (await fetch(to!)).text()
   await window.page.locator('[data-where-choice^="cloud:"]').click()
-  await window.page.keyboard.press('Escape')
+  await window.page.locator('[data-where-sheet]').waitFor({ state: 'detached' })
   await expect.poll(window.draft).toBe('run hostname')
   await chooseModel(window, 'gpt-5')
   await window.composer.press('Enter')

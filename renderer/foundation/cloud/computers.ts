@@ -134,7 +134,7 @@ export interface WaitOptions extends StartOptions {
 }
 
 /** Whichever comes first. What the promise does afterwards is nobody's business any more. */
-export function raceAbort<Value>(promise: Promise<Value>, signal?: AbortSignal): Promise<Value | 'aborted'> {
+function raceAbort<Value>(promise: Promise<Value>, signal?: AbortSignal): Promise<Value | 'aborted'> {
   if (!signal) return promise
   promise.catch(() => {})
   if (signal.aborted) return Promise.resolve('aborted')

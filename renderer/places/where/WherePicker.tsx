@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import type { HomeProject } from '#renderer/composer/home/slots.ts'
 import pill from '#renderer/composer/permissions/pill.module.css'
+import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
 import { useCloudLaunchClosed, usePlaces } from '#renderer/foundation/cloud/stores.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
@@ -131,14 +132,20 @@ function PlaceList({ project, onClose, onSignIn }: PlaceListProps) {
   const hasSheet = isFilled(EnvironmentsSheetSlot)
   const hasRepository = offered.some((one) => cloudPlace(one) === start.place && one.repositories.length > 0)
 
-  const choice = (place: string) => ({
-    checked: start.place === place,
-    'data-where-choice': place,
-    onClick: () => setNewSessionPlace(place),
-  })
   const leave = (act: () => void) => () => {
     onClose()
     act()
+  }
+  const choice = (place: string) => ({
+    checked: start.place === place,
+    'data-where-choice': place,
+    onClick: leave(() => setNewSessionPlace(place)),
+  })
+  const cloudChoice = (one: CloudEnvironment) => {
+    const place = cloudPlace(one)
+    // There the person may want another branch.
+    const stays = one.repositories.length > 0
+    return { ...choice(place), ...(stays && { onClick: () => setNewSessionPlace(place) }) }
   }
 
   return (
@@ -151,12 +158,11 @@ function PlaceList({ project, onClose, onSignIn }: PlaceListProps) {
             icon={<MonitorIcon />}
             title={thisComputer()}
             detail={translate('where.this_mac_subtitle')}
-            onClick={leave(() => setNewSessionPlace('this-mac'))}
           />
         )}
         {usual && (
           <PlaceRow
-            {...choice(cloudPlace(usual))}
+            {...cloudChoice(usual)}
             icon={<CloudIcon />}
             title={translate('where.cloud_name')}
             detail={translate('common.pair', { a: translate('where.cloud_general_subtitle'), b: usual.name })}
@@ -165,7 +171,7 @@ function PlaceList({ project, onClose, onSignIn }: PlaceListProps) {
         {others.map((one) => (
           <PlaceRow
             key={one.id}
-            {...choice(cloudPlace(one))}
+            {...cloudChoice(one)}
             icon={<CloudIcon />}
             title={one.name}
             detail={one.repositories.map(({ repo }) => repo).join(', ') || translate('where.cloud_subtitle')}
