@@ -39,6 +39,7 @@ interface Patience {
 }
 const afterPress: Patience = { first: 500, calm: 250, most: 4000 }
 const forWindow = 20_000
+const forNewWindow = 5000
 const mostLines = 80
 
 export interface Session {
@@ -212,15 +213,24 @@ export function createActs(needs: ActNeeds) {
     session: Session,
     signal: AbortSignal,
   ) {
-    const pid = await startApart(file, args, { folder: homedir(), environment: personEnvironment(environment) })
+    const before = new Set((await screen.look()).map(({ window }) => window))
+    // Else many say nothing of what stands in their windows.
+    const telling = { ACCESSIBILITY_ENABLED: '1', QT_LINUX_ACCESSIBILITY_ALWAYS_ON: '1' }
+    const own = { ...personEnvironment(environment), ...telling }
+    const pid = await startApart(file, args, { folder: homedir(), environment: own })
     if (pid === null) throw new Refusal(`${name} can’t be started.`)
-    for (const until = clock.elapsed() + forWindow; clock.elapsed() < until; await whileOn(signal, pause(clock, 200))) {
+    const began = clock.elapsed()
+    for (; clock.elapsed() - began < forWindow; await whileOn(signal, pause(clock, 200))) {
+      // Some only show a window that they have already.
+      const isLate = clock.elapsed() - began > forNewWindow
       const found = (await screen.look()).findLast(
         (one) =>
           one.program &&
           !one.isLoose &&
           one.pid !== null &&
-          (descendsFrom(one.pid, pid) || isNamed(one.program, name) || isNamed(one.program, basename(file))),
+          (descendsFrom(one.pid, pid) ||
+            ((isLate || !before.has(one.window)) &&
+              [name, basename(file)].some((word) => isNamed(one.program!, word)))),
       )
       if (!found) continue
       if (found.program!.refused) throw new Refusal(found.program!.refused)

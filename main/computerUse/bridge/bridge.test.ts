@@ -255,3 +255,18 @@ test('whoever takes the mouse has it, until they say otherwise', { timeout: 120_
   expect((await server.call('type', { text: '?' }, { turn: 'turn four' })).isError).toBe(true)
   expect((await startServer('wrong').call('look')).isError).toBe(true)
 })
+
+test('a program begins by its name, never by a command line', { timeout: 120_000 }, async () => {
+  const open = (text: string) => server.call('open', { text, why: 'To read them.' }, { turn: 'turn five' })
+  const page = join(folder, 'notes.html')
+  writeFileSync(page, '<title>My notes</title>')
+  const menu = join(folder, 'home/.local/share/applications')
+  mkdirSync(menu, { recursive: true })
+  const words = `"${browser}" --app=file://${page} --user-data-dir=${folder}/notes --no-sandbox --no-first-run %U`
+  writeFileSync(join(menu, 'notes.desktop'), `[Desktop Entry]\nType=Application\nName=Notes\nExec=${words}\n`)
+  expect((await open('notes; touch there')).text).toContain('There is no program')
+  const asked = open('notes')
+  expect(await allow()).toContain('"program":"Notes"')
+  expect((await asked).isError).toBe(false)
+  await expect.poll(titles).toContain('My notes')
+})

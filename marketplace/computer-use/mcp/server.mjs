@@ -22,13 +22,16 @@ let line = null
 const open = () =>
   new Promise((opened, failed) => {
     const made = connect(socket)
-    made.once('error', failed)
+    made.on('error', failed)
     made.once('connect', () => {
       made.write(`${JSON.stringify({ key })}\n`)
-      createInterface({ input: made }).on('line', (text) => {
-        const { id, ...answer } = JSON.parse(text)
-        waiting.get(id)?.(answer)
-      })
+      createInterface({ input: made })
+        .on('line', (text) => {
+          const { id, ...answer } = JSON.parse(text)
+          waiting.get(id)?.(answer)
+        })
+        // Its end is heard of all the same.
+        .on('error', () => {})
       opened(made)
     })
     made.once('close', () => {
