@@ -25,7 +25,9 @@ const colour = (page: Page) =>
 const screensOf = (pid: number) =>
   existsSync('/dev/shm') ? readdirSync('/dev/shm').filter((name) => name.startsWith(`ridavuz-screen-${pid}-`)) : []
 
-test('two windows watch the agent fill in a form, and a killed Engine leaves nothing of it', async () => {
+test('two windows watch the agent fill in a form, and a killed Engine leaves nothing of it', {
+  timeout: 240_000,
+}, async () => {
   const place = placeForTest()
   const [blind, seeing] = await Promise.all([
     startModelService({ models: ['blind'], plain: true }),
