@@ -56,5 +56,6 @@ export const recordsOf = (
 export const stashRecordsOf = (person: string | null): string =>
   `prompt-stash:${encodeURIComponent(person ?? 'local')}:`
 
-/** Deletes what was written for a conversation that no longer exists. */
-export const forgetConversation = (scope: string): Promise<boolean> => deleteRecords(`draft:${scope}`, `queue:${scope}`)
+/** Deletes what was written and said for a conversation that no longer exists. */
+export const forgetConversation = (scope: string): Promise<boolean> =>
+  deleteRecords(`draft:${scope}`, `queue:${scope}`, `voice-task:${scope}`)
