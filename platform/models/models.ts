@@ -1,8 +1,10 @@
 /** The models that cloud computers can think with: what an Engine says that was started like theirs, and has no keys. */
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { EngineModel } from '#core/engine/models.ts'
 import type { EngineProvider } from '#core/engine/providers.ts'
+import { parseJson } from '#core/records/open.ts'
 import { ask } from '#platform/computers/ask.ts'
 import type { Launch, Machine } from '#platform/computers/machine.ts'
 import { ok, problem, type Route } from '#platform/http/route.ts'
@@ -20,8 +22,11 @@ const mostModels = 1000
 
 export function createModels({ launch, folder, clock, log }: ModelsNeeds) {
   let machine: Promise<Machine> | null = null
-  let told: { at: number; list: Promise<object | null> } | null = null
+  let asked: { at: number; list: Promise<object | null> } | null = null
   let endIdle = () => {}
+  /** What was said last, perhaps to an earlier platform: an Engine that has just started takes seconds to say it. */
+  const note = folder && join(folder, 'models', 'list.json')
+  let known = note && existsSync(note) ? parseJson(readFileSync(note, 'utf8')) : null
 
   function theMachine() {
     const own = join(folder!, 'models')
@@ -83,16 +88,35 @@ export function createModels({ launch, folder, clock, log }: ModelsNeeds) {
     }
   }
 
+  function keep(news: object) {
+    known = news
+    try {
+      writeFileSync(note!, JSON.stringify(news), { mode: 0o600 })
+    } catch (error) {
+      log(`The list of models could not be kept: ${error instanceof Error ? error.message : error}`)
+    }
+  }
+
+  /** Nobody waits for news when there is something to say. */
+  function list() {
+    if (asked && clock.elapsed() - asked.at <= freshMs) return known ?? asked.list
+    const list = look().then((news) => {
+      if (news) keep(news)
+      else asked = null
+      return news
+    })
+    asked = { at: clock.elapsed(), list }
+    return known ?? list
+  }
+
   const routes: Route[] = [
     {
       method: 'GET',
       path: '/api/model-providers',
       async handle() {
         if (!launch || !folder) return ok({ providers: [] })
-        if (!told || clock.elapsed() - told.at > freshMs) told = { at: clock.elapsed(), list: look() }
-        const list = await told.list
-        if (!list) told = null
-        return list ? ok(list) : problem(503, 'model_providers_unavailable')
+        const all = await list()
+        return all ? ok(all) : problem(503, 'model_providers_unavailable')
       },
     },
   ]
