@@ -134,11 +134,14 @@ const allow = async (isAllowed = true) => {
 }
 
 /** A window of this very process, which nobody has allowed. */
-async function showOwnWindow(x: number, y: number, width: number, height: number) {
+async function showOwnWindow(x: number, y: number, width: number, height: number, letsThrough = false) {
   const window = display.newId()
   const [background, unmanaged, map] = [1 << 1, 1 << 9, 8]
   const place = halves(x, y, width, height, 0, 1)
   display.tell(1, 0, words(window, display.root), place, words(0, background | unmanaged, 0xff0000, 1))
+  const { code } = (await display.extension('SHAPE'))!
+  const [rectangles, forPresses] = [1, 2]
+  if (letsThrough) display.tell(code, rectangles, bytes(0, forPresses, 0, 0), words(window), halves(0, 0))
   await display.carryOut(map, 0, words(window))
   return () => display.carryOut(4, 0, words(window))
 }
@@ -180,6 +183,17 @@ test('a program is seen and used once the person has allowed it, and no other', 
   await expect.poll(titles).toContain('Letter was clicked')
   await call('type', { text: 'Größe €5, @home' })
   await expect.poll(titles).toContain('Letter: Größe €5, @home')
+
+  // As some desktops draw the whole screen: seen and pressed through, it hides nothing.
+  const closeAll = await showOwnWindow(0, 0, 1600, 1000, true)
+  const [through, behind] = await Promise.all(
+    [300, 1200].map(async (x) => colourAt((await call('look', { picture: true })).picture!, x, 790)),
+  )
+  expect([through, behind]).toEqual([
+    [255, 0, 0],
+    [128, 128, 128],
+  ])
+  await closeAll()
 
   const close = await showOwnWindow(800, 0, 800, 1000)
   expect((await call('look')).text).toMatch(/Größe €5, @home/)

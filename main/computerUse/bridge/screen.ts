@@ -90,7 +90,9 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
   /** What is typed goes to the window with the focus, unless another program has taken all keys. */
   async function checkKeys(may: May) {
     if (await isKeyboardTaken(display)) {
-      const top = (await seenWindows(display)).filter(({ window }) => !own.has(window)).at(-1)
+      const isWhole = ({ areas: [first], width, height }: SeenWindow) =>
+        first?.width === width && first.height === height
+      const top = (await seenWindows(display)).findLast((one) => !own.has(one.window) && isWhole(one))
       const owner = top?.isLoose ? await ownerOf(top.window) : null
       if (!owner || owner.program.refused || !may(owner.program)) {
         throw new Refusal('Another program has the keyboard for itself: the screen is locked, or asks for a password.')
@@ -207,11 +209,13 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
       pixels: await pictureOf(display, display.root, area),
     }))
     const seen = new Uint8Array(width * height)
-    for (const { program, ...window } of windows) {
+    for (const { program, areas } of windows) {
       const shows = Number(program !== null && !program.refused && may(program))
-      const [from, to] = [Math.max(0, window.x), Math.min(width, window.x + window.width)]
-      for (let y = Math.max(0, window.y); y < Math.min(height, window.y + window.height) && from < to; y++) {
-        seen.fill(shows, y * width + from, y * width + to)
+      for (const one of areas) {
+        const [from, to] = [Math.max(0, one.x), Math.min(width, one.x + one.width)]
+        for (let y = Math.max(0, one.y); y < Math.min(height, one.y + one.height) && from < to; y++) {
+          seen.fill(shows, y * width + from, y * width + to)
+        }
       }
     }
     const colours = new Uint32Array(pixels.slice().buffer)

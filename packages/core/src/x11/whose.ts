@@ -8,6 +8,8 @@ import type { Area } from './pictures.ts'
 import { windowsIn } from './windows.ts'
 
 const opcodes = { getAttributes: 3, getGeometry: 14, translate: 40, getFocus: 43 }
+/** Of windows that have another shape than a rectangle. */
+const [getRectangles, forPresses] = [8, 2]
 const resources = { version: 0, clientIds: 4 }
 
 /** Null when the server doesn't know, as for one on another computer, or when the window has gone. */
@@ -49,28 +51,36 @@ export interface SeenWindow extends Area {
   window: number
   /** It is no window of the ordinary kind, but a menu, a tip or the like. */
   isLoose: boolean
+  /**
+   * Where it takes presses. What lies elsewhere below it is seen and pressed through it: many desktops draw the whole screen
+   * into one window above all others.
+   */
+  areas: readonly Area[]
 }
 
 /** What shows on the screen, the lowest first. */
 export async function seenWindows(display: Display): Promise<SeenWindow[]> {
-  const viewable = 2
+  const [viewable, inputOnly] = [2, 2]
+  const shape = await display.extension('SHAPE')
   const all = await Promise.all(
     (await windowsIn(display, display.root)).map(async (window): Promise<SeenWindow | null> => {
-      const [attributes, place] = await Promise.all([
+      const [attributes, place, pressed] = await Promise.all([
         display.ask(opcodes.getAttributes, 0, words(window)).catch(() => null),
         display.ask(opcodes.getGeometry, 0, words(window)).catch(() => null),
+        shape && display.ask(shape.code, getRectangles, words(window, forPresses)).catch(() => null),
       ])
-      const inputOnly = 2
       if (!attributes || !place || attributes.byte(26) !== viewable || attributes.half(12) === inputOnly) return null
       const border = place.half(20)
-      return {
-        window,
-        x: place.signed(12),
-        y: place.signed(14),
-        width: place.half(16) + 2 * border,
-        height: place.half(18) + 2 * border,
-        isLoose: attributes.byte(27) === 1,
-      }
+      const [x, y] = [place.signed(12), place.signed(14)]
+      const whole = { x, y, width: place.half(16) + 2 * border, height: place.half(18) + 2 * border }
+      const areas = pressed
+        ? Array.from({ length: pressed.word(8) }, (_, index): Area => {
+            const at = 32 + 8 * index
+            const [left, top] = [x + border + pressed.signed(at), y + border + pressed.signed(at + 2)]
+            return { x: left, y: top, width: pressed.half(at + 4), height: pressed.half(at + 6) }
+          })
+        : [whole]
+      return { window, ...whole, areas, isLoose: attributes.byte(27) === 1 }
     }),
   )
   return all.filter((one) => one !== null)
