@@ -97,7 +97,7 @@ function SessionPeek({ row }: { row: WorkerRow }) {
   return (
     <>
       <ExecutionFacts location={environment} workspace={workspace} />
-      {needs && <p dir="auto">{redactCredentials(needs)}</p>}
+      {needs && <p dir="auto">{needs}</p>}
       <Facts
         facts={[
           [translate('sessions.status'), word],

@@ -143,7 +143,7 @@ export const WorkBoardRow = memo(function WorkBoardRow(props: WorkBoardRowProps)
 
 /** Whoever allows something sees what. */
 function detailOf(item: WorkBoardItem): ReactNode {
-  if (item.kind !== 'approval') return item.subtitle
+  if (item.kind !== 'approval') return item.subtitle && redactCredentials(item.subtitle)
   const { target, summary } = item.approval
   return target ? <code key="target">{redactCredentials(target)}</code> : summary && redactCredentials(summary)
 }

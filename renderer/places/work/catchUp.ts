@@ -1,6 +1,6 @@
 /** What has happened, in four lists: what needs the person, what is ready for them, what goes on, and what has gone quiet. */
 import type { ListedApproval } from '#core/engine/asks.ts'
-import { redactSecrets } from '#core/secrets/redact.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { FleetRunSummary } from '#renderer/foundation/fleet/runs.ts'
 import {
   fleetRunGroup,
@@ -136,9 +136,11 @@ function byAge(a: CatchUpEntry, b: CatchUpEntry): number {
 
 // As text ----------------------------------------------------------------------------------------------------------------
 
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
+/** Secrets are known by their looks: they go before any sign is escaped. */
+const oneLine = (text: string) => redactCredentials(text).replace(/\s+/g, ' ').trim()
 const plain = (text: string) => oneLine(text).replace(/[\\`*_[\]<>]/g, '\\$&')
 
+/** Made to be pasted elsewhere, so without anything that looks like a secret. */
 export function catchUpLine(entry: CatchUpEntry): string {
   const { title, repository, branch, pullNumber, checksState, environment, detail } = entry
   const checks = ['none', 'unknown'].includes(checksState ?? 'none') ? null : checksState
@@ -149,11 +151,10 @@ export function catchUpLine(entry: CatchUpEntry): string {
 
 type Labels = Record<CatchUpList | 'title' | 'empty', string>
 
-/** Made to be pasted elsewhere, so without anything that looks like a secret. */
 export function catchUpMarkdown(digest: CatchUpDigest, labels: Labels): string {
   const parts = CATCH_UP_LISTS.filter((list) => digest[list].length > 0).flatMap((list) => [
     ...['', `## ${labels[list]} (${digest[list].length})`],
     ...digest[list].map(catchUpLine),
   ])
-  return redactSecrets([`# ${labels.title}`, ...(parts.length > 0 ? parts : ['', labels.empty])].join('\n'))
+  return [`# ${labels.title}`, ...(parts.length > 0 ? parts : ['', labels.empty])].join('\n')
 }

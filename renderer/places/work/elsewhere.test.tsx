@@ -100,9 +100,12 @@ test('as text it holds no secret, and no sign that means something there', () =>
   expect(catchUpLine(digest.needsYou[0]!)).toBe(
     '- **Use \\*this\\* \\`now\\`** (`site · fix · #7 · failing`) — Which key?',
   )
-  const secret = `sk-ant-${'a1B2'.repeat(8)}`
-  const leaky = buildCatchUp({ ...none, rows: [{ ...row, needs: `curl -H ${secret}` }] }, now)
-  expect(catchUpMarkdown(leaky, labels)).not.toContain(secret)
+  const body = 'a1B2'.repeat(8)
+  const secrets = ['sk-ant-', 'ghp_', 'sk_live_', 'MY_API_KEY=', 'Authorization: Bearer x_'].map((start) => start + body)
+  for (const title of secrets) {
+    const leaky = buildCatchUp({ ...none, rows: [{ ...row, title, branch: title, needs: `Use ${title}?` }] }, now)
+    expect(catchUpMarkdown(leaky, labels)).not.toContain(body)
+  }
 })
 
 it('lists what the account has page by page, and nothing of somebody who has left', async () => {

@@ -1,5 +1,6 @@
 /** Makes the lists that a window tells of its conversations, and tells them only when they say something else. */
 import type { Clock } from '#core/clock.ts'
+import { redactCredentials } from '#core/secrets/credentials.ts'
 import { createSignal } from '#core/signal.ts'
 import type { VuzezJob } from '#core/vuzez/job.ts'
 import { LIVE_AGENT_STATES } from '#renderer/foundation/persona/look.ts'
@@ -121,6 +122,7 @@ function rosterRow({ meta, state, view, live, isMine }: Told, me: string | null,
   const { needsYou = null, outcome = null } = view ?? {}
   const cloudFailure = cloudFailureNoticeOf(isMine ? me : null, meta, state, view)
   const connection = state.connection.state
+  const need = needsYou?.question?.text ?? needsYou?.text
   const helpers = view?.agents.filter((agent) => LIVE_AGENT_STATES.has(agent.state)) ?? []
   return {
     id: meta.id,
@@ -132,7 +134,7 @@ function rosterRow({ meta, state, view, live, isMine }: Told, me: string | null,
     row: rowOf(state, view, job, isGroup),
     ended: outcome && { failed: outcome.kind === 'failed', at: outcome.at, token: outcome.token },
     needId: needsYou?.approvalId ?? needsYou?.questionId ?? null,
-    needs: needsYou?.question?.text ?? needsYou?.text ?? null,
+    needs: need === undefined ? null : redactCredentials(need),
     unread: meta.unread ? 1 : 0,
     agent: meta.agent,
     project: meta.project ?? null,

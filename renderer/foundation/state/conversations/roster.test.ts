@@ -83,6 +83,18 @@ test('a thread that is shared is one row with one line', async () => {
   expect(world.line('a')!.subscription.stream).toBe('conversation')
 })
 
+test('what a conversation asks is listed without the secrets in it', async () => {
+  const { world, roster, row } = start()
+  world.thread('a')
+  roster.sync([thread('a', 1)], { me: null, keep: ['a', null] })
+  await world.settle(100)
+  const question = `Shall I use ghp_${'a1B2'.repeat(8)}?`
+  world.tell('a', 'turn.started', { turn: { id: 'turn', thread_id: 'a', status: 'in_progress' } })
+  world.tell('a', 'user_input.required', { input_id: 'q', request: { questions: [{ id: 'q', question }] } })
+  await world.settle(100)
+  expect(row('a')?.needs).toMatch(/Shall I use \[redacted\]\?$/)
+})
+
 test('a streaming reply tells the list nothing, until it ends', async () => {
   const { world, roster, told, row } = start()
   world.thread('a')
