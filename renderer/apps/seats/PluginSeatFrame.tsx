@@ -14,7 +14,7 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { RefreshIcon } from '#renderer/kit/icons/icons.ts'
 import styles from './seats.module.css'
-import { useMount } from './useMount.ts'
+import { type Shown, useMount } from './useMount.ts'
 
 export interface PluginSeatFrameProps {
   plugin: PluginRecord
@@ -80,11 +80,11 @@ export function MountedPlugin({ plugin, isDrawn, onFail, ...frame }: MountedProp
 
 interface ProblemProps {
   plugin: PluginRecord
-  problem: PluginUiProblem
+  problem: Extract<Shown, { kind: 'problem' }>
   onReload(): void
 }
 
-function Problem({ plugin, problem: { reason, detail }, onReload }: ProblemProps) {
+function Problem({ plugin, problem: { reason, detail, isAskedAgain = false }, onReload }: ProblemProps) {
   return (
     <div role="status" className={styles.problem}>
       <b>{pluginDisplayName(plugin)}</b>
@@ -95,7 +95,7 @@ function Problem({ plugin, problem: { reason, detail }, onReload }: ProblemProps
         </span>
       )}
       {isRetryablePluginUiReason(reason) && (
-        <Button icon={<RefreshIcon />} data-plugin-seat-retry={plugin.name} onClick={onReload}>
+        <Button icon={<RefreshIcon />} loading={isAskedAgain} data-plugin-seat-retry={plugin.name} onClick={onReload}>
           {translate('plugins.seat.reload')}
         </Button>
       )}

@@ -81,8 +81,20 @@ it('asks once more when its grant is taken back, and then says so', async () => 
   grants.retire('grant-2')
   await expect.poll(() => document.querySelector('[role="status"]')?.textContent).toContain('access or connection')
   expect([grants.asked(), grants.held.size]).toEqual([2, 0])
-  document.querySelector<HTMLElement>('[role="status"] button')!.click()
-  await expect.poll(frames).toBe('vl-plugin-grant-3')
+  const retry = () => document.querySelector<HTMLElement>('[role="status"] button:not([aria-busy])')
+  grants.isAway = true
+  retry()!.click()
+  await expect.poll(grants.asked).toBe(3)
+  await expect.poll(() => document.querySelector('[role="status"]')?.textContent).toContain('couldn’t')
+  grants.isAway = false
+  await expect.poll(retry).not.toBeNull()
+  retry()!.click()
+  await expect.poll(frames).toBe('vl-plugin-grant-4')
+})
+
+it('tells whoever has opened it why it doesn’t come', async () => {
+  show(createGrants({ kind: 'unavailable', reason: 'timeout' }), true)
+  await expect.poll(() => document.querySelector('[role="status"] button')).not.toBeNull()
 })
 
 it('takes no frame from whoever works in it while the Engine starts anew', async () => {

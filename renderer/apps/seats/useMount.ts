@@ -24,7 +24,7 @@ export type Shown =
   /** It has nothing to show here. */
   | { kind: 'nothing' }
   | { kind: 'frame'; mount: PluginUiMount; isDrawn: boolean }
-  | ({ kind: 'problem' } & PluginUiProblem)
+  | ({ kind: 'problem'; isAskedAgain?: boolean } & PluginUiProblem)
 
 /** `isAsked`: the person waits for it, and is told why it doesn't come. */
 export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
@@ -36,6 +36,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
   /** The grant that is in use, and since when it has shown something. */
   const held = useRef<{ id: string; since: number | null } | null>(null)
   const wasDrawn = useRef(false)
+  const isAwaited = useRef(isAsked)
   const isSecond = useRef(false)
   /** The frame has asked for something that its grant doesn't give any more. */
   const isInNeed = useRef(false)
@@ -45,7 +46,8 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
   function fail(problem: PluginUiProblem) {
     if (held.current) release(held.current.id)
     held.current = null
-    setShown({ kind: 'problem', ...problem })
+    const { reason, detail } = problem
+    setShown({ kind: 'problem', reason, ...(detail && { detail }) })
   }
 
   const show = useEffectEvent((told: PreparedPluginUi) => {
@@ -53,7 +55,7 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
     // The Engine has gone, which ended the grant. There is another question once it is back.
     else if (connection === null) return
     else if (wasDrawn.current) fail({ reason: 'retired' })
-    else if (told.kind === 'unavailable' && isAsked) fail(told)
+    else if (told.kind === 'unavailable' && isAwaited.current) fail(told)
     else setShown({ kind: 'nothing' })
   })
 
@@ -127,10 +129,12 @@ export function useMount(plugin: string, slot: PluginSlot, isAsked: boolean) {
       if (held.current) held.current.since = performance.now()
       setShown((now) => (now.kind === 'frame' ? { ...now, isDrawn: true } : now))
     },
+    /** What went wrong stays there until something better is known. */
     reload() {
       isSecond.current = false
       wasDrawn.current = false
-      setShown({ kind: 'waiting' })
+      isAwaited.current = true
+      setShown((now) => (now.kind === 'problem' ? { ...now, isAskedAgain: true } : { kind: 'waiting' }))
       askAgain()
     },
   }

@@ -11,10 +11,12 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PluginsIcon } from '#renderer/kit/icons/icons.ts'
 import { GlyphMark } from '#renderer/kit/marks/BrandMark.tsx'
+import { handsFocusTo } from '#renderer/shell/stores/focus.ts'
 import styles from './command.module.css'
 import { CommandRow, CommandRowList } from './pieces.tsx'
 
 const slot = 'command.row'
+const handsFocusToRow = handsFocusTo('li', 'button')
 
 export function CommandPluginSeat({ refreshes }: { refreshes: number }): ReactNode {
   const { shown, most, note } = useSeats(slot)
@@ -76,7 +78,13 @@ function CommandPluginSeatRow({ plugin, most, refreshes, onAnswer }: RowProps) {
       levers={
         <>
           {canRetry && (
-            <Button variant="ghost" data-size="compact" onClick={reload}>
+            <Button
+              ref={handsFocusToRow}
+              variant="ghost"
+              data-size="compact"
+              loading={problem.isAskedAgain ?? false}
+              onClick={reload}
+            >
               {translate('action.try_again')}
             </Button>
           )}
