@@ -95,7 +95,10 @@ const handsFocusToChoice = handsFocusTo('[data-fleet-pool]', '[role="combobox"]'
 /** Nothing is saved before the person says so. */
 function KeptByEngine({ place, loaded, reload, onWarn }: KeptByEngineProps) {
   const { candidates, pool } = loaded
-  const [choice, setChoice] = useState(pool.needsReselection ? null : pool.selection)
+  const [chosen, setChoice] = useState(pool.needsReselection ? null : pool.selection)
+  // One that the provider no longer has can't be taken out by hand, and would keep the others from being saved.
+  const isThere = (id: string) => candidates.ids.includes(id)
+  const choice = chosen?.mode === 'selected' ? { ...chosen, ids: chosen.ids.filter(isThere) } : chosen
   const [isChanged, setChanged] = useState(false)
   const [isSaving, setSaving] = useState(false)
   const isWhole = choice !== null && (choice.mode !== 'selected' || choice.ids.length > 0)

@@ -22,9 +22,9 @@ const list = {
 }
 
 /** `keeps`: the Engine keeps the choice. */
-function showPanel(keeps: boolean) {
+function showPanel(keeps: boolean, pool: object | null = null) {
   const engine = {
-    pool: null as object | null,
+    pool,
     refusal: null as string | null,
     saved: [] as unknown[],
   }
@@ -73,6 +73,14 @@ test('the Engine keeps what the person has saved, and nothing that somebody else
     .toEqual([{ mode: 'selected', models: ['small'], binding_id: 'b', expected_revision: 4 }])
   await expect.element(save).not.toBeInTheDocument()
   await expect.element(page.getByRole('combobox', { name: 'Fleet models' })).toHaveFocus()
+})
+
+test('a choice can be changed when the provider has dropped one of its models', async () => {
+  const pool = { mode: 'selected', models: ['large', 'dropped'], revision: 1, needs_reselection: false }
+  const engine = showPanel(true, pool)
+  await page.getByRole('checkbox', { name: 'small' }).click()
+  await page.getByRole('button', { name: 'Save changes' }).click()
+  await expect.poll(() => engine.saved).toMatchObject([{ models: ['large', 'small'] }])
 })
 
 test('for an older Engine the choice holds at once, here', async () => {
