@@ -133,18 +133,18 @@ function FleetRunWorkers({ run }: { run: FleetRunSummary }) {
       {detail && detail.workers.length > 0 && (
         <ul className={styles.hands}>
           {detail.workers.map(({ worker, receipt }) => {
-            const name = worker.objective ?? worker.role ?? worker.worker_id
+            const task = worker.task_id ?? ''
+            const name = redactCredentials(run.taskNames.get(task) || worker.role || worker.worker_id)
             const said = worker.last_error ?? worker.runtime_state?.result_summary ?? receipt?.result
             const group = groupOf(worker)
             return (
               <li key={worker.worker_id}>
                 <GroupMark group={group} word={workGroupLabel(group)} />
                 <span className="cut">{name}</span>
-                <small className="cut">{worker.task_id}</small>
                 {said && (
                   <PeerMessageFrame
                     compact
-                    sender={worker.task_id ?? worker.worker_id}
+                    sender={name}
                     body={said}
                     timestamp={formatDayTime(receipt?.completed_at) || null}
                   />
