@@ -82,19 +82,23 @@ export function outboxOf(registry: SessionRoster, host: StoreApi<HostView>, entr
   return outbox
 }
 
-/** Sends words that are no draft's to a conversation that need not be open: behind what runs there, else at once. */
+/**
+ * Sends words that are no draft's to a conversation that need not be open: behind what runs there, else at once. `held`: they
+ * would stay behind others that the person has to send first, and nobody would see it.
+ */
 export async function deliverTo(
   registry: SessionRoster,
   host: StoreApi<HostView>,
   id: string,
   { text, key, images = [] }: { text: string; key: OperationKey; images?: readonly MessageImage[] },
-): Promise<ComposerResult> {
+): Promise<ComposerResult & { held?: true }> {
   const entry = registry.get(id)
   if (!entry) return refusal('outcome.not_sent')
   if (images.length > 0 && isAgentConversation(entry.conv.store.getState(), entry.meta)) {
     return refusal('composer.attachments_agent')
   }
   const outbox = outboxOf(registry, host, entry)
+  if (outbox.queue.getState().paused) return { ...refusal('queue.held'), held: true }
   if (entry.conv.store.getState().activeTurnId === null && outbox.queue.getState().items.length === 0) {
     const outcome = await outbox.deliver({ text, key, images }).catch(() => null)
     if (!outcome) return refusal('outcome.not_sent')

@@ -1,5 +1,5 @@
 /** A word to one of the conversations that work here. */
-import { type FormEvent, type ReactNode, useContext, useRef, useState } from 'react'
+import { type FormEvent, type ReactNode, useContext, useState } from 'react'
 import { deliverTo } from '#renderer/composer/sending/outboxes.ts'
 import { HostContext, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
@@ -11,22 +11,15 @@ import { ArrowUpIcon, ChevronDownIcon } from '#renderer/kit/icons/icons.ts'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
 import styles from './coordinator.module.css'
 
-interface FormProps {
-  workers: readonly WorkerRow[]
-  chosen: string | null
-  onChoose(id: string): void
-}
-
-export function DelegateForm({ workers, chosen, onChoose }: FormProps): ReactNode {
+export function DelegateForm({ workers }: { workers: readonly WorkerRow[] }): ReactNode {
   const host = useContext(HostContext)
   const registry = useRegistry()
   const brief = useKeptText('work:brief')
-  /** Whoever writes writes to somebody, also when another one comes first meanwhile. */
-  const [meant, mean] = useState<string | null>(null)
-  const target = workers.find(({ id }) => id === (chosen ?? meant)) ?? workers[0]!
-  /** Who was to get the words under the kept key. */
-  const tried = useRef<string | null>(null)
-  const [standing, setStanding] = useState<'busy' | 'error' | { sentTo: string } | null>(null)
+  /** Whom the words are for, kept as they are. Once they were sent there, both have the same key. */
+  const meant = useKeptText('work:brief-for')
+  const [chosen, choose] = useState('')
+  const target = workers.find(({ id }) => id === ((brief.text && meant.text) || chosen)) ?? workers[0]!
+  const [standing, setStanding] = useState<'busy' | 'error' | 'held' | { sentTo: string } | null>(null)
   const text = brief.text.trim()
   const canSend = text !== '' && standing !== 'busy'
 
@@ -34,15 +27,23 @@ export function DelegateForm({ workers, chosen, onChoose }: FormProps): ReactNod
     event.preventDefault()
     if (!canSend || !host) return
     // The same words to the same one arrive once, however often they are sent.
-    const key = (tried.current === target.id && brief.key) || newOperationKey()
-    tried.current = target.id
+    const wasTried = meant.text === target.id && meant.key === brief.key
+    const key = (wasTried && brief.key) || newOperationKey()
+    mean(target.id)
+    meant.send(key)
     brief.send(key)
     setStanding('busy')
     const written = brief.text
-    const { kind } = await deliverTo(registry, host, target.id, { text, key })
-    const isSafe = kind === 'ok'
-    setStanding(isSafe ? { sentTo: target.title } : 'error')
-    if (isSafe) brief.finish(written)
+    const { kind, held } = await deliverTo(registry, host, target.id, { text, key })
+    if (kind !== 'ok') return setStanding(held ? 'held' : 'error')
+    setStanding({ sentTo: target.title })
+    brief.finish(written)
+  }
+
+  /** Whoever writes writes to somebody, also when another one comes first meanwhile. */
+  function mean(id: string) {
+    choose(id)
+    if (meant.text !== id) meant.write(id)
   }
 
   const label = translate('work.coordinator.delegate_target')
@@ -73,7 +74,7 @@ export function DelegateForm({ workers, chosen, onChoose }: FormProps): ReactNod
             {
               value: target.id,
               options: workers.map(({ id, title }) => ({ value: id, label: title })),
-              onChange: onChoose,
+              onChange: mean,
             },
           ]}
         />
@@ -86,6 +87,7 @@ export function DelegateForm({ workers, chosen, onChoose }: FormProps): ReactNod
         />
       </div>
       {standing === 'error' && <p role="alert">{translate('work.coordinator.delegate_error')}</p>}
+      {standing === 'held' && <p role="alert">{translate('queue.held')}</p>}
       {standing && typeof standing === 'object' && (
         <p role="status">{translate('work.coordinator.delegate_sent', { target: standing.sentTo })}</p>
       )}

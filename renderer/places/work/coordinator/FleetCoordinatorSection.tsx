@@ -1,5 +1,5 @@
 /** Leading work that several agents do at once: their missions, a word to one of them, and the notes that they share. */
-import { type ReactNode, useId, useState } from 'react'
+import { type ReactNode, useId } from 'react'
 import { ScopedFleetBoard } from '#renderer/fleet/board/ScopedFleetBoard.tsx'
 import { summarizeWorkerRows } from '#renderer/foundation/state/workers/boards.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -26,9 +26,6 @@ export function FleetCoordinatorSection(props: SectionProps): ReactNode {
   const { rows, agentRuns, fleetRuns } = work
   const heading = useId()
   const { workers } = summarizeWorkerRows(rows)
-  /** By hand: whoever happens to be in need leads no mission. */
-  const [chosen, choose] = useState<string | null>(null)
-  const leader = workers.some(({ id }) => id === chosen) ? chosen : null
   return (
     <section className={`card ${styles.coordinator}`} aria-labelledby={heading} data-work-coordinator="">
       <header>
@@ -46,12 +43,13 @@ export function FleetCoordinatorSection(props: SectionProps): ReactNode {
         <ScopedFleetBoard
           {...{ fleetRuns, rows, agentRuns, onOpenSession, onRefresh }}
           {...(onStartLocalWorker && { onStartLocalWorker })}
-          activeThreadId={leader}
-          coordinatorThreadId={leader}
+          activeThreadId={null}
+          // Nobody was chosen for that: a mission that begins here has a conversation of its own.
+          coordinatorThreadId={null}
           refreshSeq={refreshes}
         />
         <div className={styles.side}>
-          {workers.length > 0 && <DelegateForm {...{ workers, chosen: leader }} onChoose={choose} />}
+          {workers.length > 0 && <DelegateForm workers={workers} />}
           <SharedContextPanel refreshes={refreshes} />
         </div>
       </div>

@@ -2,7 +2,9 @@ import { beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
+import { enqueue, pause, queueStore, stash } from '#renderer/foundation/kept/queues.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { PlacesSlot } from '#renderer/shell/slots.ts'
 import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
@@ -43,13 +45,32 @@ it('gives a brief to whoever was meant, once, however often it is sent, and lose
   await expect.poll(() => sent().length).toBeGreaterThan(0)
   await world.settle(120_000)
   await expect.element(page.getByText('Couldn’t send the brief. It is still here. Try again.')).toBeVisible()
+  // Whoever leaves the page and comes back finds the words, and whom they are for.
+  closePlace()
+  await expect.element(brief()).not.toBeInTheDocument()
+  openPlace({ kind: 'work' })
   await expect.element(brief()).toHaveValue('Port the docs')
+  await expect.element(target('birch')).toBeVisible()
 
   answer = ok({ turn: { id: 'turn2', thread_id: 'birch', status: 'in_progress' } })
   await page.getByRole('button', { name: 'Send brief' }).click()
   await expect.element(page.getByText('Sent to birch')).toBeVisible()
   await expect.element(brief()).toHaveValue('')
   expect(new Set(sent().map(({ operation_key: key }) => key)).size).toBe(1)
+})
+
+it('says that a brief isn’t sent where others wait for the person', async () => {
+  const { world } = await show({})
+  const queue = queueStore(draftScope(null, 'birch'))
+  enqueue(queue, { id: 'vl-waiting', text: 'Earlier', images: [] })
+  pause(queue)
+  await brief().fill('Then the tests')
+  await page.getByRole('button', { name: 'Send brief' }).click()
+  await expect.element(page.getByText(/^Not sent: earlier messages there wait/)).toBeVisible()
+  await expect.element(brief()).toHaveValue('Then the tests')
+  expect(queue.getState().items).toHaveLength(1)
+  expect(world.fake.asked('POST /v1/threads/birch/turns')).toEqual([])
+  stash(queue)
 })
 
 it('keeps a brief for one who is at work until they have time', async () => {
