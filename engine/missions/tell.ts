@@ -2,7 +2,7 @@
 import type { AgentRun, AgentUsage } from '#core/engine/agentRuns.ts'
 import type { TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
-import { openAsks } from '#engine/threads/asks.ts'
+import { loadAsk, openAsks } from '#engine/threads/asks.ts'
 import type { NewEvent } from '#engine/threads/events.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { loadThread } from '#engine/threads/threads.ts'
@@ -90,7 +90,7 @@ const ms = (at: string | undefined) => (at === undefined ? null : Date.parse(at)
 
 /** As lists of agents show it, with all of its workers. */
 export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
-  const { id, thread, name, status, agent_id, origin_turn, started_at, completed_at, updated_at } = mission
+  const { id, thread, name, status, agent_id, origin_turn, started_at, completed_at, updated_at, question } = mission
   const own = {
     owner_session_id: thread ?? '',
     ...(origin_turn && { runtime_origin_turn_id: origin_turn }),
@@ -100,6 +100,7 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
     spec: { worker_id: agent_id, run_id: id, session_name: name, objective: mission.labels.goal, spawn_depth: 0 },
     title: name,
     status: status === 'paused' ? 'waiting_for_user' : status,
+    pending_request: loadAsk(sql, question ?? '')?.record ?? null,
     ...{ created_at_ms: ms(mission.created_at), updated_at_ms: ms(updated_at), started_at_ms: ms(started_at) },
     ...(completed_at && { completed_at_ms: ms(completed_at) }),
   }

@@ -46,6 +46,17 @@ test('what needs the person comes first, after what they have pinned; a missionâ
   expect(idsOf({ filters: { environment: 'cloud' } })).toEqual([])
 })
 
+test('a mission calls the person where no row shows what its workers ask', () => {
+  const asks = { ...agent('w', 'waiting_for_user', { pending_request: {} }), missionId: 'm' }
+  const groupOf = (ownerSessionId: string, approvals: ListedApproval[] = []) =>
+    buildWorkBoardItems({ ...sources, approvals, agentRuns: [{ ...asks, ownerSessionId }] }).find(
+      ({ id }) => id === 'fleet:m',
+    )?.group
+  expect(groupOf('home')).toBe('needs_you')
+  expect(groupOf('a')).toBe('idle')
+  expect(groupOf('home', [{ approval_id: 'q', tool_name: 'write', thread_id: 'home' } as ListedApproval])).toBe('idle')
+})
+
 test('an agent that asks needs the person, whatever it is said to do', () => {
   expect(subagentGroup(agent('x', 'running', { pending_request: {} }))).toBe('needs_you')
   expect(['timed_out', 'succeeded', 'who knows'].map((status) => subagentGroup(agent('x', status)))).toEqual([

@@ -58,6 +58,20 @@ export function ownAgents(
   )
 }
 
+/**
+ * Missions that ask the person something that nothing else on the page shows: the Vuzez's own conversation has no row there,
+ * and workers are a part of their mission.
+ */
+export function callingMissions({
+  sessions,
+  agentRuns,
+  approvals,
+}: Pick<WorkBoardSources, 'sessions' | 'agentRuns' | 'approvals'>): ReadonlySet<string> {
+  const shown = new Set([...sessions.map(({ id }) => id), ...approvals.map((one) => one.thread_id)])
+  const calling = agentRuns.filter((run) => run.hasPendingRequest && !shown.has(run.ownerSessionId ?? ''))
+  return new Set(calling.flatMap(({ missionId }) => missionId ?? []))
+}
+
 export const pendingApprovals = (all: readonly ListedApproval[]): ListedApproval[] =>
   all.filter(({ outcome }) => !outcome || outcome === 'pending')
 
@@ -208,6 +222,9 @@ const sessionItem = (row: WorkerRow): Unpinned => ({
 })
 
 function otherItems({ sessions, agentRuns, fleetRuns, approvals }: WorkBoardSources) {
+  const calling = callingMissions({ sessions, agentRuns, approvals })
+  const standing = (id: string, group: WorkBoardGroup, stateWord: string) =>
+    calling.has(id) ? { group: needsPerson[0], stateWord: translate(needsPerson[1]) } : { group, stateWord }
   const rows = new Map(sessions.map((row) => [row.id, row]))
   const placeOf = (sessionId: string | null) => {
     const row = rows.get(sessionId ?? '')
@@ -228,16 +245,18 @@ function otherItems({ sessions, agentRuns, fleetRuns, approvals }: WorkBoardSour
     runs: [
       ...ownAgents(agentRuns, fleetRuns).map(
         (run): Unpinned => ({
-          ...{ id: `agent:${run.id}`, kind: 'subagent', agentRun: run, group: subagentGroup(run), title: run.title },
-          ...{ subtitle: run.summary ?? titleOf(run.ownerSessionId), stateWord: subagentStateWord(run) },
+          ...{ id: `agent:${run.id}`, kind: 'subagent', agentRun: run, title: run.title },
+          ...standing(run.id, subagentGroup(run), subagentStateWord(run)),
+          subtitle: run.summary ?? titleOf(run.ownerSessionId),
           ...{ updatedAt: run.updatedAt, ...placeOf(run.ownerSessionId) },
         }),
       ),
       ...fleetRuns.map(
         (run): Unpinned => ({
-          ...{ id: `fleet:${run.id}`, kind: 'fleet', fleetRun: run, group: fleetRunGroup(run), title: run.name },
+          ...{ id: `fleet:${run.id}`, kind: 'fleet', fleetRun: run, title: run.name },
+          ...standing(run.id, fleetRunGroup(run), fleetRunStateWord(run.status)),
           subtitle: translatePlural('work.fleet_progress', run.workers, { done: run.tasksDone, tasks: run.tasks }),
-          ...{ stateWord: fleetRunStateWord(run.status), updatedAt: run.updatedAt ?? '' },
+          updatedAt: run.updatedAt ?? '',
           ...placeOf(run.coordinatorThreadId),
         }),
       ),

@@ -124,7 +124,7 @@ export function WorkPlace(): ReactNode {
     preferences.setEnvironment('all')
   }
 
-  const needs = countNeeds(rows, approvals, account)
+  const needs = countNeeds(rows, approvals, account, agentRuns)
   return (
     <div>
       <WorkHead

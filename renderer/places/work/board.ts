@@ -1,6 +1,12 @@
 /** What of all work the page shows, and what there is to choose from. */
 import type { ListedApproval } from '#core/engine/asks.ts'
-import { buildWorkBoardItems, type WorkBoardItem, type WorkBoardSources } from '#renderer/foundation/fleet/work.ts'
+import {
+  buildWorkBoardItems,
+  callingMissions,
+  type SubagentRun,
+  type WorkBoardItem,
+  type WorkBoardSources,
+} from '#renderer/foundation/fleet/work.ts'
 import {
   agentsOf,
   countWorkerRows,
@@ -80,8 +86,10 @@ export function countNeeds(
   rows: readonly WorkerRow[],
   approvals: readonly ListedApproval[],
   account: readonly AccountWorkRow[] = [],
+  agentRuns: readonly SubagentRun[] = [],
 ): number {
   const elsewhere = account.filter(({ needsYou }) => needsYou).length
   const calling = new Set(rows.filter(({ needsYou }) => needsYou).map(({ id }) => id))
-  return elsewhere + calling.size + approvals.filter(({ thread_id: thread }) => !thread || !calling.has(thread)).length
+  const others = approvals.filter(({ thread_id: thread }) => !thread || !calling.has(thread)).length
+  return elsewhere + calling.size + others + callingMissions({ sessions: rows, agentRuns, approvals }).size
 }

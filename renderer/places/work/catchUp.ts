@@ -3,6 +3,7 @@ import type { ListedApproval } from '#core/engine/asks.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import type { FleetRunSummary } from '#renderer/foundation/fleet/runs.ts'
 import {
+  callingMissions,
   fleetRunGroup,
   fleetRunStateWord,
   ownAgents,
@@ -87,9 +88,10 @@ export function buildCatchUp(sources: Sources, now: number, staleMs = dayMs): Ca
       detail: one.target || one.summary || translate('approval.needs'),
     })
   }
+  const missions = callingMissions({ sessions: rows, agentRuns, approvals })
   for (const run of ownAgents(agentRuns, fleetRuns)) {
     const quiet = isStale(run) ? 'stale' : null
-    const group = subagentGroup(run)
+    const group = missions.has(run.id) ? 'needs_you' : subagentGroup(run)
     const list = { needs_you: 'needsYou', failed: 'needsYou', working: 'inFlight', idle: quiet } as const
     put(group === 'ready' ? (quiet ?? 'readyToReview') : list[group], {
       ...{ ...nothing, id: `agent:${run.id}`, sessionId: run.ownerSessionId, title: run.title, environment: run.model },
@@ -98,11 +100,12 @@ export function buildCatchUp(sources: Sources, now: number, staleMs = dayMs): Ca
   }
   for (const run of fleetRuns) {
     const list = { needs_you: 'needsYou', failed: 'needsYou', working: 'inFlight', ready: 'readyToReview' } as const
-    const group = fleetRunGroup(run)
+    const isCalling = missions.has(run.id)
+    const group = isCalling ? 'needs_you' : fleetRunGroup(run)
     put(group === 'idle' ? (run.status === 'paused' ? 'stale' : null) : list[group], {
       ...{ ...nothing, id: `fleet:${run.id}`, sessionId: run.coordinatorThreadId, title: run.name, updatedAt: '' },
       environment: translate('work.kind.fleet'),
-      detail: `${fleetRunStateWord(run.status)} · ${run.tasksDone}/${run.tasks}`,
+      detail: `${isCalling ? translate('VuzezStateWaiting') : fleetRunStateWord(run.status)} · ${run.tasksDone}/${run.tasks}`,
     })
   }
   for (const list of CATCH_UP_LISTS) lists[list].sort(byAge)

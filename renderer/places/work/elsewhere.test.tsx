@@ -101,7 +101,9 @@ test('as text it holds no secret, and no sign that means something there', () =>
     '- **Use \\*this\\* \\`now\\`** (`site · fix · #7 · failing`) — Which key?',
   )
   const body = 'a1B2'.repeat(8)
-  const secrets = ['sk-ant-', 'ghp_', 'sk_live_', 'MY_API_KEY=', 'Authorization: Bearer x_'].map((start) => start + body)
+  const secrets = ['sk-ant-', 'ghp_', 'sk_live_', 'MY_API_KEY=', 'Authorization: Bearer x_'].map(
+    (start) => start + body,
+  )
   for (const title of secrets) {
     const leaky = buildCatchUp({ ...none, rows: [{ ...row, title, branch: title, needs: `Use ${title}?` }] }, now)
     expect(catchUpMarkdown(leaky, labels)).not.toContain(body)

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import type { SubagentRun } from '#renderer/foundation/fleet/work.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
@@ -42,6 +43,10 @@ test('a question of a conversation that calls the person already is the same nee
   const approval = (thread_id: string | null) => ({ thread_id }) as Parameters<typeof countNeeds>[1][number]
   const rows = [row('a', { needsYou: true }), row('b')]
   expect(countNeeds(rows, [approval('a'), approval('b'), approval(null)])).toBe(3)
+  const agents = ['a', 'home', 'home'].map((ownerSessionId) => ({
+    ...{ ownerSessionId, missionId: 'm', hasPendingRequest: true },
+  })) as SubagentRun[]
+  expect(countNeeds(rows, [], [], agents)).toBe(2)
 })
 
 const approval = (approval_id: string, target: string) => ({
