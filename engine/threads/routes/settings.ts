@@ -27,6 +27,7 @@ const texts = [
   'system_prompt',
 ] as const
 const longest = 100_000
+const stillWorking = () => problem(409, 'thread_running', 'This conversation is still working.')
 const mostNamed = 200
 
 type Settings = Partial<Record<(typeof texts)[number] | 'permission_posture' | 'archived' | 'auto_approve', unknown>>
@@ -123,6 +124,8 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       const answer = await store.write((sql) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
+        // What those ask who work for it would come where nobody looks.
+        if (given.archived && helpersOf(sql, id).some((one) => runningIn(sql, one))) return stillWorking()
         const changed = changeThread(sql, thread, settingsFor(thread, given), now(clock))
         return ok<{ thread: ThreadSummary }>({ thread: changed })
       })
@@ -135,8 +138,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       const answer = await store.write((sql) =>
         once(sql, 'delete', keyOf({ headers, body }), '', () => {
           if (!loadThread(sql, id)) return noThread()
-          if ([id, ...helpersOf(sql, id)].some((one) => runningIn(sql, one)))
-            return problem(409, 'thread_running', 'This conversation is still working.')
+          if ([id, ...helpersOf(sql, id)].some((one) => runningIn(sql, one))) return stillWorking()
           gone = removeThread(sql, id)
           return ok({ deleted: true, id })
         }),

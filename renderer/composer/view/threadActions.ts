@@ -14,7 +14,7 @@ import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.
 import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { makeRoom, patchThread } from '#renderer/foundation/threadActions/changes.ts'
+import { makeRoom, archiveThread, patchThread } from '#renderer/foundation/threadActions/changes.ts'
 import { leaveAsDraft } from '#renderer/foundation/threadActions/fillComposer.ts'
 import {
   editFrom,
@@ -145,7 +145,8 @@ export function createThreadActions({ api, app, person, threadId, place, toast }
 
     async archive() {
       const before = place()
-      if (!(await patchThread(api, threadId, { archived: true }))) return say('actions.not_done')
+      const problem = await archiveThread(api, threadId)
+      if (problem) return say(problem === 'working' ? 'sessions.kept_working' : 'actions.not_done')
       if (place() === before) app.startNew()
       toast(translate('toast.archived'), () => void bringBack())
       await app.refresh()

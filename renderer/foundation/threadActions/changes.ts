@@ -33,6 +33,18 @@ export async function patchThread(
   return tellWindows(answer !== null && isDone(answer))
 }
 
+/** Null when it is done, else why not: it stays listed while others work for it. */
+export async function archiveThread(
+  api: EngineHost,
+  id: string,
+  target: ThreadTarget = 'engine',
+): Promise<'working' | 'failed' | null> {
+  const asked = { params: { id }, body: { archived: true } }
+  const answer = await askHolder(api, target, requestTo('PATCH /v1/threads/{id}', asked))
+  if (tellWindows(answer !== null && isDone(answer))) return null
+  return answer?.status === 409 ? 'working' : 'failed'
+}
+
 /** Answers the status, since 409 means that it is still working; null without an answer. */
 export async function deleteThread(
   api: EngineHost,

@@ -182,11 +182,14 @@ describe('archiving', () => {
     expect(pageToasts.toaster.toasts()).toEqual([])
   })
 
-  it('leaves the row where the Engine refuses', async () => {
+  it.each([
+    [500, 'That didn’t work. Try again.'],
+    [409, 'This session is still working, so it was kept.'],
+  ])('leaves the row where the Engine refuses by %i', async (status, message) => {
     const world = await showThree()
-    world.answer = (line) => (line.startsWith('PATCH') ? refusal(500) : undefined)
+    world.answer = (line) => (line.startsWith('PATCH') ? refusal(status) : undefined)
     command('archive', 'b')
-    await expect.element(toasts().getByText('That didn’t work. Try again.')).toBeVisible()
+    await expect.element(toasts().getByText(message)).toBeVisible()
     expect(row('b').parentElement?.dataset.exiting).toBeUndefined()
   })
 

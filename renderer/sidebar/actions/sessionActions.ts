@@ -32,6 +32,7 @@ export function createSessionActions(needs: ActionNeeds) {
   const rowOf = (id: string) => app.getState().conversations.find((row) => row.id === id)
   const isActive = (id: string) => app.getState().activeId === id
   const notDone = () => void toasts.add({ title: translateLive('sessions.not_done') })
+  const stillWorks = () => void toasts.add({ title: translateLive('sessions.kept_working') })
 
   function targetOf(id: string): threads.ThreadTarget {
     const isShared = rowOf(id)?.group || marks.getState().platformArchived.has(id)
@@ -66,13 +67,14 @@ export function createSessionActions(needs: ActionNeeds) {
     const workspace = workspaceOf(id)
     const slides = archived && !quiet && !prefersReducedMotion()
     mark(marks, 'exiting', [id], slides)
-    const [isDone] = await Promise.all([
-      threads.patchThread(api, id, { archived }, target),
-      slides && pause(systemClock, exitMs),
-    ])
+    const change = archived
+      ? threads.archiveThread(api, id, target)
+      : threads.patchThread(api, id, { archived }, target).then((isDone) => (isDone ? null : 'failed'))
+    const [problem] = await Promise.all([change, slides && pause(systemClock, exitMs)])
     moving.delete(id)
     mark(marks, 'exiting', [id], false)
-    if (!isDone) return notDone()
+    if (problem === 'working') return stillWorks()
+    if (problem) return notDone()
     if (!archived) announce(translate('sessions.unarchived'))
 
     marks.setState({ archived: new Map(marks.getState().archived).set(id, archived) })
@@ -104,7 +106,7 @@ export function createSessionActions(needs: ActionNeeds) {
       // A toast that is being read stays longer than its time, and would offer what can no longer be done.
       endOffer()
       const status = (await threads.deleteThread(api, id, target)) ?? 0
-      if (status === 409) return void toasts.add({ title: translateLive('sessions.kept_working') })
+      if (status === 409) return stillWorks()
       if (status < 200 || status >= 300) return notDone()
       summaries.forget(id)
       mark(marks, 'platformArchived', [id], false)
