@@ -46,6 +46,7 @@ const begin = (store: Store, settings: Record<string, string> = {}) => {
       catalog: { forNewThreads: () => null, askedBy: () => null },
       settings: { value },
     },
+    folder: '/work',
     log: () => {},
   })
   return { runner, missions }

@@ -69,7 +69,10 @@ export interface Mission {
   id: string
   /** The conversation that it belongs to. */
   thread: string | null
+  /** Of the Engine with which it was begun: there it is listed. */
   folder: string
+  /** Where its workers work, if that is another one. */
+  workspace?: string
   status: RunLifecycle
   /** The Engine that hands out its tasks; null while nobody is at work. */
   runner: string | null
@@ -127,9 +130,14 @@ export const loadMission = (sql: Sql, id: string): Mission | null => {
   return (row && read(row)[0]) ?? null
 }
 
-/** The newest first. */
-export const missionsIn = (sql: Sql, folder: string, limit: number) =>
-  sql.all<Row>(`select ${columns} from missions where folder = ? order by n desc limit ?`, folder, limit).flatMap(read)
+/** Those of a folder, and those of a conversation wherever they were begun. The newest first. */
+export const missionsIn = (sql: Sql, { folder, thread }: Pick<Mission, 'folder' | 'thread'>, limit: number) =>
+  sql
+    .all<Row>(
+      `select ${columns} from missions where folder = ? or thread = ? order by n desc limit ?`,
+      ...([folder, thread, limit] as const),
+    )
+    .flatMap(read)
 
 /** In the order in which they were made. */
 export const missionsOf = (sql: Sql, thread: string) =>

@@ -174,6 +174,8 @@ it('brings a worker’s question to the conversation, by its name, and the answe
     expect(all).toMatchObject([{ request: { questions: [{ header: 'Painter', question: 'Which colour?' }] } }])
     return all[0]!
   }, patience)
+  // Put away, the conversation would call nobody.
+  expect((await engine.ask('PATCH', `/v1/threads/${thread}`, { archived: true })).status).toBe(409)
   const answers = [{ id: 'q1', kind: 'custom', label: 'Red', value: 'Red' }]
   expect((await engine.ask('POST', `/v1/user-input/${thread}/${asked.input_id}`, { answers })).status).toBe(200)
   await missionIs(engine, id, 'completed')
@@ -185,6 +187,24 @@ it('brings a worker’s question to the conversation, by its name, and the answe
   await engine.ask('POST', `/v1/threads/${members.workers[0]!.thread_id}/fork`, {})
   const listed = (await engine.ask<ThreadSummary[]>('GET', '/v1/threads')).body
   expect(listed.map((one) => one.permission_posture)).toEqual(['ask', 'ask'])
+})
+
+it('works in the worktree of its conversation, and is listed in the folder from which it was begun', async () => {
+  const { engine } = await sitDown()
+  const workspace = join(realpathSync(engines.folder), '.ridavuz', 'worktrees', 'kites')
+  mkdirSync(workspace, { recursive: true })
+  const thread = await engine.createThread({ permission_posture: 'full_access', workspace })
+  await engine.ask('POST', `/v1/workspace/trust?thread_id=${thread}`, { trusted: true })
+  const id = await make(engine, { one: `${write('form.txt')}\n${finish()}` }, thread)
+  await start(engine, id)
+  await missionIs(engine, id, 'completed')
+  const agents = [{ name: 'two', brief: `play\n${write('words.txt')}\n${finish()}` }]
+  await engine.run(thread, `play\n${call('agent', { action: 'start', agents })}`)
+  for (const name of ['form.txt', 'words.txt']) {
+    expect([workspace, engines.folder].map((folder) => existsSync(join(folder, name)))).toEqual([true, false])
+  }
+  const { body } = await engine.ask<{ runs: FleetRun[] }>('GET', '/v1/fleet/runs')
+  expect(body.runs.map(({ name }) => name)).toEqual(['two', 'Three kites'])
 })
 
 it('leaves open what the person interrupts, and goes on with it when they say so', async () => {

@@ -53,6 +53,8 @@ export interface MissionNeeds {
   runner: Pick<Runner, 'start'>
   catalog: Pick<FullCatalog, 'forNewThreads' | 'askedBy'>
   settings: Pick<Settings, 'value'>
+  /** The folder of this Engine. */
+  folder: string
   log(line: string): void
 }
 
@@ -86,7 +88,7 @@ export function specialistFor(sql: Sql, profile = ''): Specialist | null | undef
   return found?.external_agent_id === null ? found : undefined
 }
 
-export function createMissions({ store, clock, runner, catalog, settings, log }: MissionNeeds) {
+export function createMissions({ store, clock, runner, catalog, settings, folder, log }: MissionNeeds) {
   /** Of each conversation in which a worker of ours is at work. */
   const followed = new Map<string, Off>()
   let isStopping = false
@@ -194,7 +196,7 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
     task.status = 'leased'
     const event = workerBegan(mission, task, attempt)
     const error =
-      (workspace === false && `The folder ${mission.folder} is not there.`) ||
+      (workspace === false && `The folder ${thread.workspace} is not there.`) ||
       (specialist === undefined && without) ||
       refusalFor(sql, catalog, thread)
     if (!error) return { event, go }
@@ -213,7 +215,7 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
     return newThread(
       {
         ...Object.fromEntries(Object.entries(thinks).filter(([, value]) => value)),
-        ...{ title: task.name, workspace: mission.folder, origin: { kind: 'agent' } },
+        ...{ title: task.name, workspace: mission.workspace ?? mission.folder, origin: { kind: 'agent' } },
         system_prompt: rulesFor(mission, task),
         ...(specialist && { vuzez_id: specialist.id }),
       },
@@ -294,9 +296,12 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
       addEvents(sql, thread.id, [began(mission)], at)
       endTurn(sql, thread.id, turn.id, { status: 'completed', at })
     } else {
+      const leader = loadThread(sql, mission.thread)
+      // What its workers ask is asked there.
+      if (leader?.archived) saveThread(sql, { ...leader, archived: false })
       if (isNew) {
         mission.agent_id = mission.started_at ? newId('agent') : mission.agent_id
-        if (!mission.is_called) mission.origin_turn = loadThread(sql, mission.thread)?.latest_turn_id
+        if (!mission.is_called) mission.origin_turn = leader?.latest_turn_id
       }
       addEvents(sql, mission.thread, [isNew ? began(mission) : goesOn(mission)], at)
     }
@@ -364,7 +369,15 @@ export function createMissions({ store, clock, runner, catalog, settings, log }:
   async function call({ threadId: thread, turnId, workspace, signal }: Turn, { name, agents }: Called) {
     const at = now()
     const mission: Mission = {
-      ...{ id: newId('mission'), thread, folder: workspace!, status: 'pending', runner: null, updated_at: at },
+      ...{
+        id: newId('mission'),
+        thread,
+        folder,
+        workspace: workspace!,
+        status: 'pending',
+        runner: null,
+        updated_at: at,
+      },
       ...{ name, labels: { goal: name }, workflow: { id: 'called', kind: 'parallel' }, roles: ['general'] },
       ...{ max_workers: agents.length, agent_id: newId('agent'), origin_turn: turnId, is_called: true, created_at: at },
       tasks: agents.map(({ name, brief, writable_paths }, index) => ({

@@ -7,12 +7,15 @@ import {
   savedSessionLines,
 } from '#core/engine/fleet.ts'
 import type { Clock } from '#core/clock.ts'
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, ok, problem, type Route } from '#engine/http/route.ts'
+import type { ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { leaderOf } from '#engine/threads/helpers.ts'
+import { findFolder } from '#engine/threads/routes/turns.ts'
 import { loadThread } from '#engine/threads/threads.ts'
 import {
   findWorker,
@@ -63,6 +66,12 @@ export function missionRoutes({ store, clock, workspace, missions, profiles }: M
       return mission ? tell(sql, mission) : noMission()
     })
 
+  /** Where a conversation has a worktree of its own, its workers go there too: its review shows what they change. */
+  function placeFor(leader: ThreadSummary | null): string {
+    const theirs = findFolder(leader?.workspace) || leader?.workspace
+    return theirs && worktreeRepoRoot(theirs) === worktreeRepoRoot(workspace) ? theirs : workspace
+  }
+
   async function act(worker: string, how: Missions['restart']): Promise<Answer<FleetWorker>> {
     const did = await how(worker)
     if (did === 'gone') return noWorker()
@@ -109,8 +118,11 @@ export function missionRoutes({ store, clock, workspace, missions, profiles }: M
         return now ? { ...ok(now.run), status: now.run.completed_at_ms ? 200 : 202 } : noRun()
       },
 
-      'GET /v1/fleet/runs': () =>
-        ok(store.read((sql) => ({ runs: missionsIn(sql, workspace, mostListed).map(showMission) }))),
+      'GET /v1/fleet/runs': ({ query }) =>
+        store.read((sql) => {
+          const found = missionsIn(sql, { folder: workspace, thread: query.get('thread_id') }, mostListed)
+          return ok({ runs: found.map(showMission) })
+        }),
       async 'POST /v1/fleet/runs'({ body }) {
         const read = NewFleetRun.safeParse(body)
         if (!read.success) return refused('The mission can’t be read.')
@@ -135,9 +147,11 @@ export function missionRoutes({ store, clock, workspace, missions, profiles }: M
           if (lost) return refused(`The Vuzez of ${lost.name} is no longer there, or works through an agent program.`)
           // Who works for another one has nobody of their own.
           const thread = given === undefined ? null : leaderOf(sql, given)
-          if (thread !== null && !loadThread(sql, thread)) return refused('The conversation no longer exists.')
+          const leader = thread === null ? null : loadThread(sql, thread)
+          if (thread !== null && !leader) return refused('The conversation no longer exists.')
           const mission: Mission = {
-            ...{ id: newId('mission'), thread, folder: workspace, status: 'pending', runner: null, updated_at: at },
+            ...{ id: newId('mission'), thread, folder: workspace, workspace: placeFor(leader) },
+            ...{ status: 'pending', runner: null, updated_at: at },
             ...{ name: name.trim() || 'Mission', labels, workflow: flow, roles: roles.map((role) => role.name) },
             ...{ max_workers, agent_id: newId('agent'), created_at: at },
             tasks: tasks.map(({ worker, workspace: reach, ...task }) => ({

@@ -162,7 +162,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     instructionsFor: crew?.instructionsFor,
     lookAtFolder: needs.lookAtFolder,
   })
-  const missions = createMissions({ store, clock, runner, catalog, settings, log })
+  const missions = createMissions({ store, clock, runner, catalog, settings, folder: needs.workspace, log })
   const post = createPost({ store, clock, runner, catalog, log })
   needs.missionsMade?.({ missions, post, store })
   const schedule = needs.schedule?.({ store, runner, catalog, settings })

@@ -1,7 +1,8 @@
 /** What the header calls the place where a conversation works. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useWorkspaceStatus, useHost } from '#renderer/foundation/state/contexts.ts'
-import { folderLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** Each part once, and without the empty ones. */

@@ -24,7 +24,7 @@ export function SessionFleetBoard(): ReactNode {
   const agentSeq = useCountOf(useConversationPart(agentsOf))
   const seq = refreshes + agentSeq
   const { rows: index, reload } = useThreadSummaries(api, false)
-  const { runs } = useFleetRuns(seq)
+  const { runs } = useFleetRuns(seq, thread)
   const { data: agentRuns } = usePolledEngineResource(
     'GET /v1/agent-runs',
     thread === null ? null : { query: { thread_id: thread } },

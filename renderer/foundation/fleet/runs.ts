@@ -42,10 +42,11 @@ export interface FleetRuns {
   unavailable: boolean
 }
 
-/** Reads again with another `seq`. Reads nothing while not `enabled`. */
-export function useFleetRuns(seq: number | string = 0, enabled = true): FleetRuns {
+/** Those of the folder, and all of this conversation. Reads again with another `seq`. */
+export function useFleetRuns(seq: number | string = 0, thread: string | null = null): FleetRuns {
   const [poll, setPoll] = useState<number | null>(null)
-  const { data: runs, status } = usePolledEngineResource('GET /v1/fleet/runs', enabled ? {} : null, {
+  const asked = thread === null ? {} : { query: { thread_id: thread } }
+  const { data: runs, status } = usePolledEngineResource('GET /v1/fleet/runs', asked, {
     ...{ view: readRuns, seq, gap, poll },
   })
   // What waits for its start doesn't begin by itself.

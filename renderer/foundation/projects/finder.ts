@@ -1,6 +1,6 @@
 /** To which project a folder belongs: for the list of conversations, the composer and the settings alike. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { pathKey } from '#renderer/foundation/page/paths.ts'
-import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import type { LocalProject } from './records.ts'
 
 export type Found = Pick<LocalProject, 'id' | 'name' | 'folders'>

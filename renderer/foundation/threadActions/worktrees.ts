@@ -1,9 +1,9 @@
 /** The copy of a repository that a conversation worked in, once the conversation is gone. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { samePath } from '#renderer/foundation/page/paths.ts'
-import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { listWorktrees, removeWorktree, type WorktreeHost } from '#renderer/foundation/workspace/worktrees.ts'
 
 export type WorktreeCleanupResult =

@@ -1,9 +1,9 @@
 /** Reads from the Engine which calls have changed a file, and how. What was read once isn't read again. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import type { CallChanges } from '#core/engine/git.ts'
 import type { ThreadListing } from '#core/engine/threads.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { pathKey } from '#renderer/foundation/page/paths.ts'
-import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
 import { runWithConcurrencyLimit } from '#renderer/foundation/state/list/running.ts'
 import { parseUnifiedHunks } from '#renderer/foundation/workspace/hunks.ts'
 import { type ProvenanceCall, provenanceCalls } from './calls.ts'

@@ -1,8 +1,9 @@
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { projectFinder } from '#renderer/foundation/projects/finder.ts'
 import type { LocalProject } from '#renderer/foundation/projects/records.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
-import { folderLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { folderLabel } from '#renderer/foundation/state/list/folders.ts'
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import type { SummaryIndex } from '#renderer/foundation/state/summaries/summaries.ts'
 

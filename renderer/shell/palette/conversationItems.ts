@@ -1,8 +1,9 @@
 /** The conversations in the palette: those of the window, and those that the Engine has found. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { externalAgentModelName } from '#renderer/foundation/engine/agentOptions.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
-import { folderLabel, worktreeBranchLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { folderLabel, worktreeBranchLabel } from '#renderer/foundation/state/list/folders.ts'
 import { prettyModelName } from '#renderer/foundation/state/list/modelNames.ts'
 import { threadExecutor } from '#renderer/foundation/state/summaries/executor.ts'
 import { rowStateFromSummary } from '#renderer/foundation/state/summaries/rowState.ts'

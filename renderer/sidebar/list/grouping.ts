@@ -1,5 +1,6 @@
 /** The ways in which rows fall into sections. Rows keep their order within each. */
-import { folderLabel, isTemporaryFolder, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
+import { folderLabel, isTemporaryFolder } from '#renderer/foundation/state/list/folders.ts'
 import { CLOUD_ENVIRONMENT, LOCAL_ENVIRONMENT } from '#renderer/foundation/state/list/view.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { Named } from '#renderer/sidebar/slots.ts'

@@ -1,5 +1,5 @@
 /** From the rows that pass the filters to the sections on the screen, and how much of each shows. */
-import { worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import {
   groupRowsByStatus,
   isBusyState,

@@ -1,9 +1,10 @@
 /** A conversation as the list sees it: what its row, the Engine's summary and the Vuzez know of it, made into one. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { externalAgentModelName } from '#renderer/foundation/engine/agentOptions.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import type { RosterRow } from '#renderer/foundation/state/conversations/types.ts'
 import { rowOfUnfollowed } from '#renderer/foundation/state/conversations/unfollowed.ts'
-import { folderLabel, worktreeBranchLabel, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { folderLabel, worktreeBranchLabel } from '#renderer/foundation/state/list/folders.ts'
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import { CLOUD_ENVIRONMENT, listingEnvironment, type RowWords } from '#renderer/foundation/state/list/view.ts'
 import { type ExecutorInfo, threadExecutor } from '#renderer/foundation/state/summaries/executor.ts'

@@ -242,8 +242,8 @@ const action = { run_id: someWords, action: wordsOrEmpty }
 
 /** Of the Engine's folder. */
 export const fleetRunLines = {
-  /** The newest 50. */
-  'GET /v1/fleet/runs': { answer: record(() => ({ runs: lenient(FleetRun) })) },
+  /** The newest 50. With the id of a conversation also those that it leads from elsewhere. */
+  'GET /v1/fleet/runs': { query: { thread_id: wordsOrNone }, answer: record(() => ({ runs: lenient(FleetRun) })) },
   /** 201: it waits to be started. */
   'POST /v1/fleet/runs': {
     body: NewFleetRun,

@@ -22,6 +22,14 @@ export interface WorktreeEntry {
   prunable: boolean
 }
 
+const managedWorktree = /^(.*)[\\/]\.ridavuz[\\/]worktrees[\\/][^\\/]+[\\/]?$/s
+
+/** Agents work in copies of a repository that lie inside it; this is the repository of such a copy. */
+export function worktreeRepoRoot(path: string | null | undefined): string | null {
+  if (!path) return null
+  return managedWorktree.exec(path)?.[1] || path
+}
+
 export interface WorktreeInventory {
   /** The folder of the main worktree. */
   repository: string

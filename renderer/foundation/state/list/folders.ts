@@ -1,4 +1,5 @@
 /** Folders as people read them. Paths come from any system, whichever this page runs on. */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
@@ -11,14 +12,6 @@ const withoutEnd = (path: string) => path.replace(/[\\/]+$/, '')
 /** The last name of a path. */
 export function pathBaseName(path: string): string {
   return path.split(/[\\/]/).findLast(Boolean) ?? path
-}
-
-const managedWorktree = /^(.*)[\\/]\.ridavuz[\\/]worktrees[\\/][^\\/]+[\\/]?$/s
-
-/** Agents work in copies of a repository that lie inside it; this is the repository of such a copy. */
-export function worktreeRepoRoot(path: string | null | undefined): string | null {
-  if (!path) return null
-  return managedWorktree.exec(path)?.[1] || path
 }
 
 /** The branch of a conversation that works in a copy of its own. */

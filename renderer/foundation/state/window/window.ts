@@ -3,6 +3,7 @@
  * knows of its folder. It follows the host's state; what belongs to another folder or person is gone in the very moment
  * in which the new state can be seen.
  */
+import { worktreeRepoRoot } from '#core/records/worktrees.ts'
 import { createStore } from 'zustand/vanilla'
 import type { HostApi, VuzezApi } from '#core/bridge/hostApi.ts'
 import { type Clock, systemClock } from '#core/clock.ts'
@@ -37,7 +38,7 @@ import { createSessionRoster } from '#renderer/foundation/state/conversations/ro
 import { followWidths, readWidths } from '#renderer/foundation/state/layout/breakpoints.ts'
 import { createWindowLayout } from '#renderer/foundation/state/layout/layout.ts'
 import { viewKeys, viewScope } from '#renderer/foundation/state/layout/viewScope.ts'
-import { chosenFolder, worktreeRepoRoot } from '#renderer/foundation/state/list/folders.ts'
+import { chosenFolder } from '#renderer/foundation/state/list/folders.ts'
 import { newListing } from '#renderer/foundation/state/list/listings.ts'
 import { askConnect } from '#renderer/foundation/state/shared/customize.ts'
 import { followPinned, readPinned } from '#renderer/foundation/state/shared/pinned.ts'
