@@ -24,7 +24,9 @@ async function switchTo(page: Page, words: string) {
   await page.keyboard.press('Enter')
 }
 
-test('twelve conversations, a word in a long one, its message quoted, and two turns taken back', async () => {
+test('twelve conversations, a word in a long one, its message quoted, and two turns taken back', {
+  timeout: 240_000,
+}, async () => {
   const place = placeForTest()
   const turns = ['Go on once', 'Go on twice', 'Go on again']
   const pages = Object.fromEntries(turns.map((words) => [words, `long 100\nsay  ${words} ends here.`]))

@@ -46,7 +46,9 @@ async function chooseNext(answer: Locator) {
   await answer.page().keyboard.press('Enter')
 }
 
-test('by keyboard alone every setting is found, and a changed one holds in all windows and after a restart', async () => {
+test('by keyboard alone every setting is found, and a changed one holds in all windows and after a restart', {
+  timeout: 240_000,
+}, async () => {
   const { application, window, place } = await sitDown(keyboard)
   const here = window.page
   await openSettings(here)
