@@ -9,10 +9,17 @@ import { type Figure, median } from './figure.ts'
 
 const rounds = 7
 
-declare global {
-  /** When the first letter has arrived. */
-  var letterAt: number | undefined
-}
+const fieldIsThere = () => document.activeElement instanceof HTMLTextAreaElement
+
+/** When the letter stands in the page's field, beside what was written there before. */
+const letterArrives = (letter: string) =>
+  new Promise<number>((done) => {
+    const hasCome = () => document.querySelector('textarea')?.value.includes(letter)
+    const look = () => (hasCome() ? done(Date.now()) : setTimeout(look, 5))
+    look()
+  })
+
+const alphabet = 'abcdefghijklmnopqrstuvwxyz'
 
 export async function measureFloating(display: string): Promise<Figure[]> {
   const place = makePlace()
@@ -20,30 +27,25 @@ export async function measureFloating(display: string): Promise<Figure[]> {
     const application = await startApplication(place, { display })
     const { page: main } = application
     await windowOf(main).trust()
-    await application.context.addInitScript(() => {
-      addEventListener('input', () => void (globalThis.letterAt ??= Date.now()), true)
-    })
     const program = await otherProgram(display)
 
-    /** From the press to the first letter, of one who goes on typing until it shows. */
+    let measured = 0
+    /** From the press to the first letter. Who typed all the while would keep the window manager from giving up the focus. */
     async function letters(press: () => void, find: () => Page | undefined) {
+      const letter = alphabet[measured++]!
       const began = Date.now()
       press()
-      const typing = setInterval(() => program.press('a'), 10)
-      // While the page is still loading, it can't be asked.
-      const look = () =>
-        find()
-          ?.evaluate(() => globalThis.letterAt)
-          .catch(() => null)
-      const arrived = await until('a letter', look).finally(() => clearInterval(typing))
+      await until('a field', () => find()?.evaluate(fieldIsThere).catch(notThereYet), 60_000)
+      const typing = setInterval(() => program.press(letter), 20)
+      const arrived = await find()!.evaluate(letterArrives, letter)
+      clearInterval(typing)
       return arrived - began
     }
     const small = () => application.pages().find((page) => page.url().includes('#/floating/'))
     const isOpen = () => main.evaluate<boolean>('ridavuzFloating.state().then(({ open }) => open)')
-    async function forget(page: Page) {
+    async function putAway() {
       program.press('Escape')
       await until('it is away', async () => !(await isOpen()))
-      await page.evaluate(() => void (globalThis.letterAt = undefined))
     }
 
     const taken = { ordinary: [] as number[], first: [] as number[], again: [] as number[] }
@@ -56,10 +58,10 @@ export async function measureFloating(display: string): Promise<Figure[]> {
 
       await program.use()
       const first = await letters(program.ask, small)
-      await forget(small()!)
+      await putAway()
       await program.use()
       const again = await letters(program.ask, small)
-      await forget(small()!)
+      await putAway()
       await small()!.close()
       await until('it is gone', () => !small())
       // The first of each kind also fills the browser's caches.
@@ -84,5 +86,8 @@ export async function measureFloating(display: string): Promise<Figure[]> {
     await place.clear()
   }
 }
+
+/** A page that is still loading can't be asked. */
+const notThereYet = () => null
 
 const [control, shift] = [0xffe3, 0xffe1]
