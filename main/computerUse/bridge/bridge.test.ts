@@ -63,7 +63,9 @@ async function openPage(name: string, flags: string[] = []) {
     page,
     `<title>${name}</title><textarea autofocus style="position:fixed;inset:0;width:100%"></textarea><script>
     document.querySelector('textarea').oninput = ({ target }) => (document.title = '${name}: ' + target.value)
-    onclick = () => (document.title = '${name} was clicked')</script>`,
+    let from = 0
+    onmousedown = ({ screenX }) => (from = screenX)
+    onmouseup = ({ screenX }) => (document.title = '${name} was ' + (screenX === from ? 'clicked' : 'dragged'))</script>`,
   )
   const child = spawn(
     browser,
@@ -164,7 +166,7 @@ async function colourAt(picture: string, x: number, y: number): Promise<number[]
   })
 }
 
-test('a program is seen and used once the person has allowed it, and no other', { timeout: 120_000 }, async () => {
+test('a program is seen and used once the person has allowed it, and no other', { timeout: 240_000 }, async () => {
   expect([await pressedKeys(display), (await pointerOf(display)).buttons], 'what was held is let go').toEqual([[], []])
   await openPage('Letter')
   const { call } = server
@@ -181,6 +183,8 @@ test('a program is seen and used once the person has allowed it, and no other', 
   expect(status.sessions).toMatchObject([{ sessionId: 'c1', target: program }])
   await call('click', { x: 300, y: 300 })
   await expect.poll(titles).toContain('Letter was clicked')
+  await call('drag', { x: 300, y: 300, to_x: 400, to_y: 300 })
+  await expect.poll(titles).toContain('Letter was dragged')
   await call('type', { text: 'Größe €5, @home' })
   await expect.poll(titles).toContain('Letter: Größe €5, @home')
 
@@ -200,7 +204,12 @@ test('a program is seen and used once the person has allowed it, and no other', 
   const { picture } = await call('look', { picture: true })
   expect(await colourAt(picture!, 1000, 400), 'another program is grey').toEqual([128, 128, 128])
   expect(await colourAt(picture!, 300, 400)).toEqual([255, 255, 255])
-  expect((await call('click', { x: 1000, y: 400 })).text).toContain('which you may not use')
+  for (const [action, more] of [
+    ['click', { x: 1000, y: 400 }],
+    ['drag', { x: 300, y: 300, to_x: 1000, to_y: 400 }],
+  ] as const) {
+    expect((await call(action, more)).text).toContain('which you may not use')
+  }
   await close()
 
   // A lock screen leaves the focus where it was.
@@ -224,7 +233,7 @@ test('a program is seen and used once the person has allowed it, and no other', 
   await expect.poll(titles).toContain('Letter: Größe €5, @hom')
 })
 
-test('whoever takes the mouse has it, until they say otherwise', { timeout: 120_000 }, async () => {
+test('whoever takes the mouse has it, until they say otherwise', { timeout: 240_000 }, async () => {
   const { call } = server
   const type = (text: string, turn?: string) => call('type', { text }, turn ? { turn } : {})
   const shift = 0xffe1
@@ -270,7 +279,7 @@ test('whoever takes the mouse has it, until they say otherwise', { timeout: 120_
   expect((await startServer('wrong').call('look')).isError).toBe(true)
 })
 
-test('a program begins by its name, never by a command line', { timeout: 120_000 }, async () => {
+test('a program begins by its name, never by a command line', { timeout: 240_000 }, async () => {
   const open = (text: string) => server.call('open', { text, why: 'To read them.' }, { turn: 'turn five' })
   const page = join(folder, 'notes.html')
   writeFileSync(page, '<title>My notes</title>')

@@ -68,11 +68,15 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
     return pid === null ? null : programs.of(pid)
   }
 
-  /** A frame belongs to the window manager, and what it holds to a program. */
+  /** Which of these are windows of programs, and not what others have put around them. */
+  const areManaged = (windows: readonly number[]) =>
+    Promise.all(windows.map(async (window) => (await readProperty(display, window, 'WM_STATE')) !== null))
+
+  /** A frame belongs to the window manager, and what it holds to a program. Of several, the highest is seen. */
   async function ownerOf(frame: number): Promise<{ window: number; program: Program } | null> {
     const inner = await windowsIn(display, frame).catch(() => [])
-    const managed = await Promise.all(inner.map((window) => readProperty(display, window, 'WM_STATE')))
-    const window = inner.find((_, at) => managed[at]) ?? frame
+    const managed = await areManaged(inner)
+    const window = inner.findLast((_, at) => managed[at]) ?? frame
     const program = await programOf(window)
     return program && { window, program }
   }
@@ -81,9 +85,10 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
   async function checkPlace(may: May, x: number, y: number) {
     const chain = await windowsAt(display, x, y)
     const owner = chain.length ? await ownerOf(chain[0]!) : null
+    const from = owner?.window === chain[0] ? 0 : (await areManaged(chain)).indexOf(true)
     // On the frame there are only windows of the window manager.
-    const from = owner ? chain.indexOf(owner.window) : -1
     const hearing = from < 0 ? [owner?.program ?? null] : await Promise.all(chain.slice(from).map(programOf))
+    if (!hearing.length) check(may, null)
     for (const program of hearing) check(may, program)
   }
 
