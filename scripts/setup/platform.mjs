@@ -87,6 +87,8 @@ function launch(port) {
     child.once('message', (url) => {
       child.unref()
       child.channel?.unref()
+      // Whoever is signed in there goes on once it is back, so it comes back by itself when something has ended it.
+      child.once('exit', (code) => code !== 0 && setTimeout(launch, 1000, URL.parse(url).port).unref())
       started(url)
     })
     child.once('error', () => started(null))

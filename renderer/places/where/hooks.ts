@@ -37,6 +37,13 @@ export function useComputerPlace(computerId: string | null) {
   }, [computer, environments])
 }
 
+export function useEnvironmentHasRepository(computerId: string | null): boolean {
+  const own = useComputers(
+    ({ computers }) => computers?.find(({ id }) => id === computerId)?.environment?.environmentId,
+  )
+  return useCloudEnvironments().some(({ id, repositories }) => id === own && repositories.length > 0)
+}
+
 /** A conversation that is there already and isn't shared runs here. A new one runs where it would begin. */
 export function useActiveSessionInCloud() {
   const hasConversation = useApp(({ activeId }) => activeId !== null)

@@ -5,7 +5,8 @@ import { useCloudLaunchClosed } from '#renderer/foundation/cloud/stores.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import * as sidebar from '#renderer/sidebar/slots.ts'
-import { useActiveSessionInCloud, useCloudEnvironments, useComputerPlace, useNamedComputers } from './hooks.ts'
+import { useEnvironmentHasRepository } from '#renderer/transcript/publish/slots.ts'
+import * as hooks from './hooks.ts'
 import { useStartPlace } from './startPlace.ts'
 
 fill(home.useStartPlace, useStartPlace)
@@ -15,7 +16,8 @@ fill(
   lazyPart(async () => (await import('./WherePicker.tsx')).WherePicker),
 )
 fill(home.startInCloud, async (start: home.CloudStart) => (await import('./startInCloud.ts')).startInCloud(start))
-fill(view.useComputerPlace, useComputerPlace)
-fill(content.useActiveSessionInCloud, useActiveSessionInCloud)
-fill(sidebar.useCloudEnvironments, useCloudEnvironments)
-fill(sidebar.useComputers, useNamedComputers)
+fill(view.useComputerPlace, hooks.useComputerPlace)
+fill(content.useActiveSessionInCloud, hooks.useActiveSessionInCloud)
+fill(sidebar.useCloudEnvironments, hooks.useCloudEnvironments)
+fill(sidebar.useComputers, hooks.useNamedComputers)
+fill(useEnvironmentHasRepository, hooks.useEnvironmentHasRepository)
