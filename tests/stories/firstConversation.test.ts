@@ -28,6 +28,7 @@ test.each(bothHands)(
     await hands.press(window.button('Trust this folder'))
     await window.button('Permissions: Ask first').waitFor()
     await focusComes(window.composer)
+    expect(await window.button(/^Sign in|^Runs in/).count(), 'without a platform nothing of it shows').toBe(0)
 
     const lengths = await watchReply(window)
     await say(hands, window, 'What is here')
