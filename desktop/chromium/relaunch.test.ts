@@ -94,12 +94,13 @@ test('a start of the person’s that was faster is the one that has to work', as
   expect(trial.seen()).toBe(`${own}\nold\n`)
 })
 
-test('a program that runs already is looked after once', async () => {
+test('a program that runs already is looked after by one at a time, and goes back once', async () => {
   const trial = createTrial('')
   const running = spawn('cat')
-  const shells = [trial.begin('watch', running), trial.begin('watch', running)]
+  const shells = [1, 2, 3].map(() => trial.begin('watch', running))
   const ends = shells.map((shell) => once(shell, 'exit'))
-  await Promise.race(ends)
+  process.kill(-shells[0]!.pid!)
+  await ends[0]
   expect(trial.seen()).toBe('')
   running.stdin.end()
   await Promise.all(ends)

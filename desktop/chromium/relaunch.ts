@@ -31,8 +31,8 @@ export function startAfter(before: number, command: string[]) {
  * the program and what it starts one group, which can be ended together.
  *
  * The person may start the application in the moment in which nobody holds its folder. Our own start then leaves again, and
- * theirs is the one that must show a window. The lock on the old program is the system's: no second process looks after the
- * same trial, and one that was killed leaves nothing behind.
+ * theirs is the one that must show a window. The lock on the old program is the system's: only one process at a time looks
+ * after a trial, and the next one goes on when that was killed.
  */
 const attempt = `
   how=$1 new=$2 old=$3 host=$4 holder=$5 tries=$6 program=$7
@@ -43,8 +43,7 @@ const attempt = `
     new=$!
   fi
   exec 9<"$old"
-  flock -n 9
-  [ $? = 1 ] && exit
+  flock 9
 
   runs() {
     kill -0 "$new" && return
@@ -78,7 +77,7 @@ export interface Attempt {
   dataFolder: string
 }
 
-/** Answers the shell that does it. */
+/** Answers the shell that does it. It leads a group of its own. */
 export function tryOut({ how, pid, command, wayBack: { old, limitMs }, dataFolder }: Attempt) {
   const holder = join(dataFolder, 'SingletonLock')
   const words = [how, `${pid}`, old, hostname(), holder, `${Math.ceil(limitMs / 100)}`, ...command]

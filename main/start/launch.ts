@@ -28,9 +28,11 @@ interface Beginning {
   userData: string
   /** The one file that it runs from, if there is one. */
   program: string | null
+  /** Nobody is to wait for a window of this start: another one has the folder. */
+  callOff(): void
 }
 
-export async function launch({ here, environment, build, userData, program }: Beginning) {
+export async function launch({ here, environment, build, userData, program, callOff }: Beginning) {
   const words = process.argv.slice(2)
 
   try {
@@ -87,7 +89,10 @@ export async function launch({ here, environment, build, userData, program }: Be
     await shell.app.exit(1)
     return false
   })
-  if (!mayRun) process.exit(0)
+  if (!mayRun) {
+    callOff()
+    process.exit(0)
+  }
 
   // The browser needs half a second to come up, and the services are loaded meanwhile. `runStartup` asks again, and learns
   // how the start went.

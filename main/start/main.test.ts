@@ -1,8 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { claimSingleInstance } from '#desktop/system/singleInstance.ts'
 import { createStandIn } from '#main/engine/testing/standIn.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { runToEnd } from '#main/run/run.ts'
@@ -60,4 +63,30 @@ test('a new version that can’t begin makes room for the old one, though nobody
   await runToEnd(process.execPath, [join(out, 'main.js')], { environment, limitMs: 50_000 })
   await expect.poll(() => existsSync(`${program}.runs`), { timeout: 20_000 }).toBe(true)
   expect(readdirSync(folder)).toEqual(['Ridavuz', 'Ridavuz.runs'])
+})
+
+test('a start that finds the old version still ending says nothing against the new one', async () => {
+  const [folder, userData] = [temporaryFolder(), temporaryFolder()]
+  const [program, old, browser] = [join(folder, 'Ridavuz'), join(folder, '.Ridavuz.old'), join(userData, 'browser')]
+  for (const file of [program, old, browser]) writeFileSync(file, '#!/bin/sh\n', { mode: 0o755 })
+  const before = await claimSingleInstance({
+    folder: userData,
+    start: { arguments: [], folder },
+    heard: () => {},
+  })
+  const environment = {
+    PATH: process.env.PATH,
+    HOME: userData,
+    APPIMAGE: program,
+    RIDAVUZ_UPDATE_URL: 'https://a.example/',
+    RIDAVUZ_USER_DATA: userData,
+    RIDAVUZ_BROWSER: browser,
+  }
+  const looks = openSync(old, 'r')
+  await runToEnd(process.execPath, [join(out, 'main.js')], { environment, limitMs: 50_000 })
+  if (before.kind === 'granted') before.release()
+  // Whoever looks after the new version holds this until they have decided.
+  await once(spawn('flock', ['0'], { stdio: [looks, 'ignore', 'ignore'] }), 'exit')
+  closeSync(looks)
+  expect(readdirSync(folder)).toEqual(['.Ridavuz.old', 'Ridavuz'])
 })

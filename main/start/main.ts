@@ -22,9 +22,19 @@ const program = runningProgram(build, environment)
 
 const wayBack = program === null ? null : wayBackFrom(program)
 // Whoever has put it in place does it too, but a computer that was switched off since doesn't know of that any more.
-if (wayBack && existsSync(wayBack.old)) {
-  tryOut({ how: 'watch', pid: process.pid, command: [program!], wayBack, dataFolder: userData })
+const watcher =
+  wayBack && existsSync(wayBack.old)
+    ? tryOut({ how: 'watch', pid: process.pid, command: [program!], wayBack, dataFolder: userData })
+    : null
+
+/** This start leaves because another runs, maybe still the old version. That says nothing about the new one. */
+function callOff() {
+  try {
+    if (watcher?.pid) process.kill(-watcher.pid)
+  } catch {
+    // The other has shown its window, so nobody looks any more.
+  }
 }
 
 const { launch } = await import('./launch.ts')
-await launch({ here, environment, build, userData, program })
+await launch({ here, environment, build, userData, program, callOff })
