@@ -216,7 +216,8 @@ export function createActs(needs: ActNeeds) {
     signal: AbortSignal,
   ) {
     const before = new Set((await screen.look()).map(({ window }) => window))
-    // Else many say nothing of what stands in their windows.
+    // Else many say nothing of what stands in their windows, and whoever begins before somebody hears them never does.
+    await wordsOf(environment, [process.pid], screen.scale)
     const telling = { ACCESSIBILITY_ENABLED: '1', QT_LINUX_ACCESSIBILITY_ALWAYS_ON: '1' }
     const own = { ...personEnvironment(environment), ...telling }
     const pid = await startApart(file, args, { folder: homedir(), environment: own })

@@ -16,6 +16,7 @@ import { personsDisplay } from '#desktop/system/display.ts'
 import type { ComputerUseBridge, ComputerUseBridgeStatus } from '#main/computerUse/bridge.ts'
 import { type PersonsHands, virtualDisplay } from '../../../scripts/setup/display.mjs'
 import { createBridgeServer } from './server.ts'
+import { wordsOf } from './words.ts'
 
 const stops: (() => unknown)[] = []
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ridavuz-bridge-')))
@@ -107,6 +108,8 @@ beforeAll(async () => {
     ...{ PATH, HOME: join(folder, 'home'), DISPLAY: name },
     ...{ DBUS_SESSION_BUS_ADDRESS: address, ACCESSIBILITY_ENABLED: '1' },
   }
+  // Whoever begins before the registry of words answers stays mute.
+  await wordsOf(environment, [process.pid], 1)
   display = (await personsDisplay(environment, 'linux'))!
   bridge = await createBridgeServer({
     ...{ socketPath: join(folder, 'bridge.sock'), environment },
