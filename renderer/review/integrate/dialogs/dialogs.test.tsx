@@ -29,7 +29,13 @@ test('a worktree is archived together with files that git ignores only once they
   showInWindow(<Conversation />, repository)
   await page.getByRole('button', { name: 'Archive worktree' }).click()
   await expect.element(page.getByText(/^\.env\norders\.db$/)).toBeVisible()
-  await page.getByRole('dialog').getByRole('button', { name: 'Archive worktree' }).click()
+  const archive = page.getByRole('dialog').getByRole('button', { name: 'Archive worktree' })
+  // Whom the conversation has sent out works there too.
+  const mission = { agent_id: 'm', agent_name: 'Kites', run_id: 'm' }
+  world.tell('t', 'agent.spawned', { ...mission, worker_status: 'running' })
+  await expect.element(archive).toBeDisabled()
+  world.tell('t', 'agent.completed', { ...mission, worker_status: 'completed' })
+  await archive.click()
   const removal = { path: treePath('side'), ignored: files }
   await expect.poll(() => sent('POST /v1/worktrees/remove')).toEqual([removal])
 })
