@@ -8,7 +8,7 @@ import type { Turn } from '#engine/agent/provider.ts'
 import { type SettingKey, SETTINGS } from '#engine/settings/settings.ts'
 import { openStore, type Store } from '#engine/store/store.ts'
 import { loadThread } from '#engine/threads/threads.ts'
-import { loadMission, type Mission, missionsOf, missionsSince, saveMission } from './kept.ts'
+import { loadMission, type Mission, missionsIn, missionsOf, missionsSince, saveMission } from './kept.ts'
 import { createMissions } from './missions.ts'
 import { noteOf } from './words.ts'
 
@@ -33,6 +33,22 @@ it('lists the newest that have ended, and all that haven’t, however many there
   })
   const listed = store.read((sql) => missionsSince(sql, '2026-01-02', 2)).map(({ id }) => id)
   expect(listed).toEqual(['paused', 'today 3', 'today 4'])
+})
+
+it('lists the newest of a folder, and with them those that a conversation leads from elsewhere', async () => {
+  const store = await open()
+  const save = (id: string, folder: string, thread: string) =>
+    ({ id, status: 'completed', updated_at: '', thread, folder, runner: null, tasks: [] }) as unknown as Mission
+  await store.write((sql) => {
+    for (const id of ['old', 'new', 'newer']) saveMission(sql, save(id, '/work', 'a'))
+    for (const thread of ['a', 'b']) saveMission(sql, save(`of ${thread}`, '/other', thread))
+  })
+  const listed = (thread: string | null) =>
+    store.read((sql) => missionsIn(sql, { folder: '/work', thread }, 2)).map(({ id }) => id)
+  expect([listed(null), listed('a')]).toEqual([
+    ['newer', 'new'],
+    ['of a', 'newer'],
+  ])
 })
 
 const begin = (store: Store, settings: Record<string, string> = {}) => {

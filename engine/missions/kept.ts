@@ -134,8 +134,10 @@ export const loadMission = (sql: Sql, id: string): Mission | null => {
 export const missionsIn = (sql: Sql, { folder, thread }: Pick<Mission, 'folder' | 'thread'>, limit: number) =>
   sql
     .all<Row>(
-      `select ${columns} from missions where folder = ? or thread = ? order by n desc limit ?`,
-      ...([folder, thread, limit] as const),
+      `select ${columns} from missions where n in (
+         select * from (select n from missions where folder = ? order by n desc limit ?) union
+         select * from (select n from missions where thread = ? order by n desc limit ?)) order by n desc limit ?`,
+      ...([folder, limit, thread, limit, limit] as const),
     )
     .flatMap(read)
 

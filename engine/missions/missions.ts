@@ -369,15 +369,8 @@ export function createMissions({ store, clock, runner, catalog, settings, folder
   async function call({ threadId: thread, turnId, workspace, signal }: Turn, { name, agents }: Called) {
     const at = now()
     const mission: Mission = {
-      ...{
-        id: newId('mission'),
-        thread,
-        folder,
-        workspace: workspace!,
-        status: 'pending',
-        runner: null,
-        updated_at: at,
-      },
+      ...{ id: newId('mission'), thread, folder, workspace: workspace!, status: 'pending' },
+      ...{ runner: null, updated_at: at },
       ...{ name, labels: { goal: name }, workflow: { id: 'called', kind: 'parallel' }, roles: ['general'] },
       ...{ max_workers: agents.length, agent_id: newId('agent'), origin_turn: turnId, is_called: true, created_at: at },
       tasks: agents.map(({ name, brief, writable_paths }, index) => ({

@@ -91,6 +91,7 @@ const ms = (at: string | undefined) => (at === undefined ? null : Date.parse(at)
 /** As lists of agents show it, with all of its workers. */
 export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
   const { id, thread, name, status, agent_id, origin_turn, started_at, completed_at, updated_at, question } = mission
+  const asked = loadAsk(sql, question ?? '')
   const own = {
     owner_session_id: thread ?? '',
     ...(origin_turn && { runtime_origin_turn_id: origin_turn }),
@@ -100,7 +101,7 @@ export function agentRuns(sql: Sql, mission: Mission): AgentRun[] {
     spec: { worker_id: agent_id, run_id: id, session_name: name, objective: mission.labels.goal, spawn_depth: 0 },
     title: name,
     status: status === 'paused' ? 'waiting_for_user' : status,
-    pending_request: loadAsk(sql, question ?? '')?.record ?? null,
+    pending_request: asked && !asked.answer ? asked.record : null,
     ...{ created_at_ms: ms(mission.created_at), updated_at_ms: ms(updated_at), started_at_ms: ms(started_at) },
     ...(completed_at && { completed_at_ms: ms(completed_at) }),
   }

@@ -14,7 +14,7 @@ import { threadSummaries } from '#renderer/foundation/state/summaries/summaries.
 import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { makeRoom, archiveThread, patchThread } from '#renderer/foundation/threadActions/changes.ts'
+import { archiveThread, makeRoom, patchThread } from '#renderer/foundation/threadActions/changes.ts'
 import { leaveAsDraft } from '#renderer/foundation/threadActions/fillComposer.ts'
 import {
   editFrom,
