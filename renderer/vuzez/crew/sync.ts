@@ -122,14 +122,8 @@ export async function syncCrew({ api, state }: { api: Api; state: HostState }, a
 async function giveBack(key: PrefKey, change: CrewChange, profiles: readonly SavedVuzez[]) {
   const { id, identity } = change
   const known = profiles.find((one) => one.id === id)
-  if (
-    !identity ||
-    !(await leaveForm(
-      identity,
-      known ? { ...known, purpose: known.purpose ?? '', color: known.color ?? 'scout' } : null,
-    ))
-  )
-    return
+  const before = known ? { ...known, purpose: known.purpose ?? '', color: known.color ?? 'scout' } : null
+  if (!identity || !(await leaveForm(identity, before))) return
   if ((await settleChange(change, null)) && !known) removeEverywhere(key, id)
 }
 
