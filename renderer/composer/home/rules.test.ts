@@ -40,7 +40,7 @@ it('greets by the first name, and never by an address', () => {
 
 it('keeps a draft for each place', () => {
   expect(homeDraftKey(hostState({ scratchFolder: '/work' }), usual.start)).toBe('new:folder:')
-  expect(homeDraftKey(usual.host, cloud, { id: 'p', name: '' })).toBe('new:project:p:environment:e1|next')
+  expect(homeDraftKey(usual.host, cloud, { id: 'p', name: '' })).toBe('new:project:p:environment:e1')
 })
 
 it.each([
