@@ -184,6 +184,7 @@ export function createGlobals(port: HostPort, elapsed = () => performance.now())
       liveVoiceSettings: ask('vl:live-voice-settings'),
       startVoice: call('vl:voice-start'),
       stopVoice: call('vl:voice-stop'),
+      speak: ask('vl:language'),
       appInfo: call('vl:app-info'),
       reload: call('vl:reload'),
       newWindow: call('vl:new-window'),

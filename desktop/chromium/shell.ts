@@ -15,7 +15,7 @@ import { createSignal } from '#core/signal.ts'
 import { zoneNow } from '#core/zone.ts'
 import type { Page, Shell, ShellWindow } from '#desktop/shell.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
-import { preferredLanguages } from '#desktop/system/languages.ts'
+import { namedLanguages, preferredLanguages } from '#desktop/system/languages.ts'
 import { createOutside } from '#desktop/system/outside.ts'
 import { createScreenReader } from '#desktop/system/screenReader.ts'
 import { createSecrets } from '#desktop/system/secrets.ts'
@@ -125,6 +125,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         system: process.platform,
         root: process.getuid?.() === 0,
         environment,
+        languages: namedLanguages(environment),
         profileFolder,
         extensionFolder: join(files, 'extension'),
         switches,
@@ -185,6 +186,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     browser: options.browser,
     environment,
     root: process.getuid?.() === 0,
+    languages: namedLanguages(environment),
     clock,
     log,
     clipboard: services.clipboard,

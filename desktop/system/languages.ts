@@ -1,13 +1,19 @@
+type Environment = Readonly<Record<string, string | undefined>>
+
 /** The person's languages as BCP 47 tags, the preferred one first. Never empty. */
-export function preferredLanguages(
-  environment: Readonly<Record<string, string | undefined>> = process.env,
-  fallback: string = Intl.DateTimeFormat().resolvedOptions().locale,
-): string[] {
+export function preferredLanguages(environment: Environment = process.env, fallback?: string): string[] {
+  const named = namedLanguages(environment)
+  // The runtime needs some 60 ms to tell.
+  return named.length > 0 ? named : [fallback ?? Intl.DateTimeFormat().resolvedOptions().locale]
+}
+
+/** Those that the environment names: on Linux all there are, elsewhere mostly none. */
+export function namedLanguages(environment: Environment): string[] {
   // The first of these that is set decides which language programs speak; LANGUAGE then lists more, unless that is "C".
   const locale = environment['LC_ALL'] || environment['LC_MESSAGES'] || environment['LANG'] || ''
   const list = locale && !tagOf(locale) ? [] : (environment['LANGUAGE'] ?? '').split(':')
   const tags = [...list, locale].flatMap((name) => tagOf(name) ?? [])
-  return tags.length > 0 ? [...new Set(tags)] : [fallback]
+  return [...new Set(tags)]
 }
 
 const scripts: Record<string, string> = { latin: 'Latn', cyrillic: 'Cyrl', devanagari: 'Deva' }

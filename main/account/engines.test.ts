@@ -48,7 +48,7 @@ async function createWorld() {
   const shell = createFakeShell({ dataFolder: userData })
   const windowContexts: WindowContexts = new Map()
   const { clock, fetch, send, random, environment, services } = needs
-  const texts = createHostTexts({ clock, userData, localeFolder: home, languages: () => ['en'] })
+  const texts = createHostTexts({ userData, localeFolder: home, languages: () => ['en'] })
   const broadcastHostState = () => state.broadcastHostState()
   const account = createAccount({
     ...{ shell, clock, fetch, send, random, environment, texts, services, broadcastHostState },

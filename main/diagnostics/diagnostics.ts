@@ -29,10 +29,7 @@ export interface DiagnosticsNeeds extends Pick<DiagnosticsTextNeeds, 'environmen
   fetch: Fetch
   userData: string
   windowContexts: WindowContexts
-  texts: Pick<
-    HostTexts,
-    'hostTranslate' | 'currentLocale' | 'probePageLocale' | 'watchPageLocale' | 'onHostLocaleChange'
-  >
+  texts: Pick<HostTexts, 'hostTranslate' | 'currentLocale' | 'onHostLocaleChange'>
   secrets: Redaction
   console: OwnConsole
   process: OwnProcess
@@ -118,7 +115,6 @@ export function createDiagnostics(needs: DiagnosticsNeeds) {
     const { version, packaged } = needs.build
     shell.windows.onOpened((window) => {
       const { page } = window
-      texts.watchPageLocale(page)
       pageConsoleHook(page, packaged ? version : `${version}, development`)
       dialogs.watchWindowResponsiveness(window)
       page.onCrashed((loss) => void dialogs.pageCrashed(page, loss).catch((error) => logError('window stopped', error)))

@@ -1,5 +1,4 @@
 /** What the person is told when a window, or the whole application, doesn't work, and how they get out of it. */
-import { supportAddress } from '#core/support.ts'
 import type { MenuItem, MessageBox, Page, Shell, ShellWindow } from '#desktop/shell.ts'
 import { describeFailure } from '#main/engine/handshake.ts'
 import { windowInSight } from '#main/quit/inSight.ts'
@@ -9,7 +8,7 @@ import type { ReportSource } from './reports.ts'
 
 export interface DiagnosticsDialogsNeeds {
   shell: Pick<Shell, 'app' | 'windows' | 'dialogs' | 'clipboard'>
-  texts: Pick<HostTexts, 'hostTranslate' | 'probePageLocale'>
+  texts: Pick<HostTexts, 'hostTranslate'>
   quit(): Pick<Quit, 'isQuitting' | 'quitWithConfirmation' | 'forceQuit'>
   /** Ends this process at once. */
   end(code: number): void
@@ -22,7 +21,7 @@ export interface DiagnosticsDialogsNeeds {
 
 export function createDiagnosticsDialogs(needs: DiagnosticsDialogsNeeds) {
   const { shell, quit, writeDiagnosticReport, noteProblem, logError } = needs
-  const { hostTranslate, probePageLocale } = needs.texts
+  const { hostTranslate } = needs.texts
   /** Pages whose window is being asked about. */
   const gone = new Set<Page>()
   const hung = new Set<Page>()
@@ -33,7 +32,6 @@ export function createDiagnosticsDialogs(needs: DiagnosticsDialogsNeeds) {
   /** The texts are made when the language of the window is known. */
   async function showDiagnosticsDialog(on: ShellWindow | null, box: () => MessageBox): Promise<number> {
     const window = on && !on.closed ? on : windowInSight(shell.windows)
-    await probePageLocale(window?.page ?? null)
     return shell.dialogs.message(window?.closed ? null : window, { title: 'Ridavuz', ...box() })
   }
 
@@ -82,7 +80,7 @@ export function createDiagnosticsDialogs(needs: DiagnosticsDialogsNeeds) {
       await showDiagnosticsDialog(window, () => ({
         kind: 'info',
         message: hostTranslate('diagnostics.copied'),
-        detail: hostTranslate('diagnostics.copied_detail', { address: supportAddress }),
+        detail: hostTranslate('diagnostics.copied_detail'),
         buttons: [hostTranslate('update.close')],
       }))
     } catch (error) {

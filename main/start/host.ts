@@ -412,6 +412,7 @@ export function createHost(ground: Ground) {
       windows.handlers,
       folders.handlers,
       soul.handlers,
+      texts.handlers,
       diagnostics.handlers,
       quit.handlers,
       tray.handlers,

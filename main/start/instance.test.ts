@@ -68,7 +68,7 @@ describe('a start', () => {
       shell,
       clock,
       userData,
-      texts: createHostTexts({ clock, userData, localeFolder: userData, languages: () => ['en'] }),
+      texts: createHostTexts({ userData, localeFolder: userData, languages: () => ['en'] }),
       async showStartupDialog({ message, buttons }) {
         asked.push({ message, buttons })
         return answer

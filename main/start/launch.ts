@@ -65,7 +65,7 @@ export async function launch({ here, environment, build, userData, program, call
     createChromiumShell({ ...shellOptions, dataFolder, end: () => {} }),
   )
   const languages = () => shell.app.languages
-  const texts = createHostTexts({ clock, userData, localeFolder: join(here, 'locales'), languages })
+  const texts = createHostTexts({ userData, localeFolder: join(here, 'locales'), languages })
   const processes = createProcesses({ clock })
 
   if (runsWithoutSandbox(words, process.getuid?.() === 0, build)) {

@@ -41,7 +41,8 @@ export const HOST_CATALOG = {
   'diagnostics.app_problem': 'Ridavuz ran into a problem and needs to restart.',
   'diagnostics.app_problem_detail': 'Your sessions are safe.',
   'diagnostics.copied': 'Diagnostics are on your clipboard.',
-  'diagnostics.copied_detail': 'Paste them into an email to {address}. Keys, tokens and sessions are left out.',
+  'diagnostics.copied_detail':
+    'Paste them into an email to support@ridavuz.invalid. Keys, tokens and sessions are left out.',
   'diagnostics.copy': 'Copy diagnostics',
   'diagnostics.not_responding': 'This window isn’t responding.',
   'diagnostics.not_responding_detail': 'You can wait for it, or reload it. Your sessions are safe.',

@@ -1,18 +1,15 @@
 import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { createTestClock } from '#core/clock.ts'
-import type { Page } from '#desktop/shell.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import { createHostTexts, localeFromSystem } from './texts.ts'
 
 function prepare(languages: string[] = [], userData = temporaryFolder()) {
-  const clock = createTestClock()
   const localeFolder = join(userData, 'locales')
   mkdirSync(localeFolder, { recursive: true })
-  const texts = createHostTexts({ clock, userData, localeFolder, languages: () => languages })
+  const texts = createHostTexts({ userData, localeFolder, languages: () => languages })
   const write = (name: string, content: unknown) => writeFileSync(join(localeFolder, name), JSON.stringify(content))
-  return { ...texts, clock, userData, write }
+  return { ...texts, userData, write }
 }
 
 test.each([
@@ -47,19 +44,13 @@ test('texts come from the language’s file, where it is sound, and else from En
   expect(hostTranslatePlural('workspace.automations_wont_run', 1, {}, 'de')).toMatch(/^1 automation won’t/)
 })
 
-test('the host follows the language that pages show, and remembers it', async () => {
-  const first = prepare(['de'])
-  const { probePageLocale, currentLocale, onHostLocaleChange, clock, userData } = first
+test('the host follows the language that pages show, and remembers it', () => {
+  const { handlers, currentLocale, onHostLocaleChange, userData } = prepare(['de'])
   const changed = vi.fn()
   onHostLocaleChange(changed)
-  const page = (answer: () => Promise<unknown>) => ({ call: answer }) as unknown as Page
-  for (const code of ['fr-CA', 'fr', 'fr', null]) await probePageLocale(page(async () => code))
+  for (const locale of ['de', 'fr', 'fr'] as const) handlers['vl:language'](null, locale)
   expect(currentLocale()).toBe('fr')
   expect(changed).toHaveBeenCalledTimes(1)
-  await probePageLocale(page(() => Promise.reject(new Error('gone'))))
-  const slow = probePageLocale(page(() => new Promise(() => {})))
-  await clock.advance(500)
-  expect(await slow).toBe('fr')
 
   const file = join(userData, 'diagnostics', 'locale')
   expect(readFileSync(file, 'utf8')).toBe('fr\n')

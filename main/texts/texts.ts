@@ -3,9 +3,7 @@
  * own: it speaks the one that the pages last showed, and before any page has loaded the system's.
  */
 import { join } from 'node:path'
-import { type Clock, pause } from '#core/clock.ts'
-import type { Off } from '#core/signal.ts'
-import type { Page } from '#desktop/shell.ts'
+import type { Handlers } from '#core/channels/types.ts'
 import { readOwnFile, writePrivateFile } from '#main/files/files.ts'
 import { HOST_CATALOG, type HostTextKey } from './english.ts'
 import { HOST_LOCALES, type HostLocale, isHostLocale, localeFromSystem } from './locales.ts'
@@ -16,7 +14,6 @@ export type TextValues = Record<string, string | number>
 export type PluralTextKey = HostTextKey extends infer Key ? (Key extends `${infer Base}.other` ? Base : never) : never
 
 export interface HostTextsNeeds {
-  clock: Clock
   /** The user-data folder. */
   userData: string
   /** Where the other languages lie, a file each, named by its code. */
@@ -27,7 +24,7 @@ export interface HostTextsNeeds {
 
 export type HostTexts = ReturnType<typeof createHostTexts>
 
-export function createHostTexts({ clock, userData, localeFolder, languages }: HostTextsNeeds) {
+export function createHostTexts({ userData, localeFolder, languages }: HostTextsNeeds) {
   const remembered = join(userData, 'diagnostics', 'locale')
   const catalogs = new Map<HostLocale, Record<string, string>>()
   const plurals = new Map<HostLocale, Intl.PluralRules>()
@@ -70,7 +67,7 @@ export function createHostTexts({ clock, userData, localeFolder, languages }: Ho
     return lookUp(`${key}.${fits ? category : 'other'}`, { n: formatHostNumber(count, locale), ...values }, locale)
   }
 
-  /** Remembers the language that a page shows. */
+  /** Each page tells its language when it begins, and at every change. */
   function setHostLocale(code: HostLocale) {
     if (readShown() === code) return
     const before = currentLocale()
@@ -83,29 +80,19 @@ export function createHostTexts({ clock, userData, localeFolder, languages }: Ho
     }
   }
 
-  /** Asks a page for its language before something is said on its window. */
-  async function probePageLocale(page: Page | null): Promise<HostLocale> {
-    if (page && !page.closed && !page.crashed) {
-      const answer = page.call('() => document.documentElement.lang').catch(() => null)
-      const code = await Promise.race([answer, pause(clock, 500)])
-      if (isHostLocale(code)) setHostLocale(code)
-    }
-    return currentLocale()
-  }
-
   return {
     hostTranslate,
     hostTranslatePlural,
     formatHostNumber,
     currentLocale,
     setHostLocale,
-    probePageLocale,
-    /** Follows a page's language from load to load. */
-    watchPageLocale: (page: Page): Off => page.onLoaded(() => void probePageLocale(page)),
     /** There is one hook: the application menu is built anew in the new language. */
     onHostLocaleChange(hook: () => void) {
       changed = hook
     },
+    handlers: {
+      'vl:language': (_, locale) => setHostLocale(locale),
+    } satisfies Partial<Handlers<unknown>>,
   }
 }
 

@@ -8,7 +8,7 @@ import type { CoordinatorState, UpdateCoordinator, WaitChoice } from './coordina
 
 export interface UpdateMenuNeeds {
   shell: Pick<Shell, 'windows' | 'dialogs'>
-  texts: Pick<HostTexts, 'hostTranslate' | 'probePageLocale'>
+  texts: Pick<HostTexts, 'hostTranslate'>
   /** The version that runs. */
   version: string
   coordinator(): UpdateCoordinator | null
@@ -36,7 +36,6 @@ export function createUpdateMenu({ shell, texts, version, coordinator, logError 
     box: () => { message: string; detail?: string; buttons: HostTextKey[] },
   ): Promise<HostTextKey | undefined> {
     const window = windowInSight(shell.windows)
-    await texts.probePageLocale(window?.page ?? null)
     const { buttons, ...words } = box()
     const answer = await shell.dialogs.message(window?.closed ? null : window, {
       kind,

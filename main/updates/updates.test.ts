@@ -82,7 +82,7 @@ function createWorld(userData = temporaryFolder(), folder = temporaryFolder()) {
       const told = world.feed[name.replace('.json', '')]
       return told ? Response.json(told) : new Response(null, { status: 404 })
     },
-    texts: { hostTranslate: (key: HostTextKey) => HOST_CATALOG[key], probePageLocale: async () => 'en' },
+    texts: { hostTranslate: (key: HostTextKey) => HOST_CATALOG[key] },
     quit: {
       holdsUpdate: async (ends) =>
         world.isQuiet || (ends && world.commands.length > 0) ? null : { commands: world.commands },

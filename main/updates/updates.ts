@@ -27,7 +27,7 @@ export interface UpdatesNeeds {
   environment: Environment
   userData: string
   build: ThisBuild
-  texts: Pick<HostTexts, 'hostTranslate' | 'probePageLocale'>
+  texts: Pick<HostTexts, 'hostTranslate'>
   quit: Pick<Quit, 'holdsUpdate' | 'shutdownForUpdate'>
   broadcastHostState(): void
   noteProblem(kind: string, detail: string): void

@@ -4,8 +4,13 @@
  */
 import '#core/look/index.css'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
+import { wantedLocale } from '#renderer/foundation/page/wantedLocale.ts'
+import { fetchTexts } from '#renderer/foundation/texts/files.ts'
 import { prefetchMainWindow } from './mainWindow.ts'
 import { type PageKind, pageKind } from './pageKind.ts'
+
+// The page itself asks again, and hears why they didn't come.
+fetchTexts(wantedLocale())?.catch(() => {})
 
 const root = document.getElementById('root')
 const kind = pageKind(location.hash)

@@ -50,7 +50,8 @@ export async function showPage(root: HTMLElement, { kind, host, state }: Beginni
   if (state && !state.platform) withoutPlatform()
   // The first picture is a whole one. What can't be fetched now is tried again when it is drawn.
   const parts = kind === 'main' ? [MainWindow.load(), loadSlot(SidebarSlot), loadSlot(ConversationSlot)] : []
-  await Promise.all([installLanguage().ready, Promise.allSettled(parts)])
+  const language = installLanguage((locale) => void host.speak?.(locale).catch(() => {}))
+  await Promise.all([language.ready, Promise.allSettled(parts)])
   installAppearanceEngine()
   installGlassLevel()
   installStillCaret()

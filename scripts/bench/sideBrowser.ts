@@ -47,6 +47,7 @@ async function measureBare(): Promise<number[]> {
       clock: systemClock,
       log: console.error,
       userAgent: async () => 'Bench',
+      languages: [],
       sharpness: async () => 1,
     },
     folder,

@@ -55,6 +55,8 @@ export interface FlagNeeds {
   system: string
   root: boolean
   environment: Readonly<Record<string, string | undefined>>
+  /** What the person reads, where the system says so. */
+  languages: readonly string[]
   profileFolder: string
   switches: StartSwitches
   /** Opens the browser to test tools on this port; 0 is any free one. */
@@ -63,6 +65,10 @@ export interface FlagNeeds {
   drawCovered: boolean
 }
 
+/** By itself a browser tells pages only of languages that it has files for, and often that is English alone. */
+export const languageFlags = (languages: readonly string[]) =>
+  languages.length > 0 ? [`--accept-lang=${languages.join(',')}`] : []
+
 export function browserFlags(needs: FlagNeeds): string[] {
   const { system, environment, switches } = needs
   const flags = [
@@ -70,6 +76,7 @@ export function browserFlags(needs: FlagNeeds): string[] {
     '--enable-unsafe-extension-debugging',
     `--user-data-dir=${needs.profileFolder}`,
     ...always,
+    ...languageFlags(needs.languages),
     // Of two such flags the browser would hear only the last.
     `--disable-features=${[...disabledFeatures, ...(switches.disabledFeatures ?? [])].join(',')}`,
   ]

@@ -15,6 +15,8 @@ export interface ForeignBrowserNeeds {
   browser: string
   environment: Readonly<Record<string, string | undefined>>
   root: boolean
+  /** What the person reads, where the system says so. */
+  languages: readonly string[]
   clock: Clock
   log(line: string): void
   /** How the browser that the person knows names itself. */
@@ -50,7 +52,7 @@ export async function startForeignBrowser(needs: ForeignBrowserNeeds, folder: st
   mkdirSync(downloads, { recursive: true, mode: 0o700 })
   const [userAgent, found] = await Promise.all([needs.userAgent(), needs.sharpness()])
   const sharpness = Math.max(1, Math.min(found, sharpest))
-  const flags = foreignFlags({ folder, root: needs.root, userAgent, sharpness })
+  const flags = foreignFlags({ ...needs, folder, userAgent, sharpness })
   const process = startProcess(needs.browser, flags, foreignEnvironment(needs.environment, folder), clock)
   await process.started
   const { root, onClosed } = connect(process.to, process.from, log)

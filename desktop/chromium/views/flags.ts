@@ -1,5 +1,5 @@
 /** How a browser for foreign pages is started: on the open network, like the person's own, but without a life of its own. */
-import { crashDumpFolder } from '#desktop/chromium/browser/flags.ts'
+import { crashDumpFolder, languageFlags } from '#desktop/chromium/browser/flags.ts'
 
 const always = [
   '--headless=new',
@@ -31,8 +31,17 @@ const always = [
   '--host-resolver-rules=MAP ridavuz.invalid ~NOTFOUND, MAP *.ridavuz.invalid ~NOTFOUND',
 ]
 
-export const foreignFlags = (needs: { folder: string; root: boolean; userAgent: string; sharpness: number }) => [
+interface ForeignFlagNeeds {
+  folder: string
+  root: boolean
+  languages: readonly string[]
+  userAgent: string
+  sharpness: number
+}
+
+export const foreignFlags = (needs: ForeignFlagNeeds) => [
   ...always,
+  ...languageFlags(needs.languages),
   `--user-data-dir=${needs.folder}`,
   // Else it would say that nobody sees its windows, and some pages would refuse.
   `--user-agent=${needs.userAgent}`,

@@ -42,6 +42,7 @@ export const samples: { [Name in Invocation | Message]: Values<Name> } = {
   'vl:copy-diagnostics': [],
   'vl:dismiss-last-run': [],
   'vl:note-failure': ['turn', ''],
+  'vl:language': ['de'],
   'vl:app-prefs-get': [],
   'vl:app-prefs-set': [{}],
   'vl:keep-awake-get': [],

@@ -1,7 +1,7 @@
 /** What a supervisor needs, for tests: real processes with stand-ins, or a world in which nothing moves by itself. */
 import { mkdirSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import { createTestClock, systemClock } from '#core/clock.ts'
+import { createTestClock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { Exit, Program } from '#main/run/run.ts'
 import { createRedaction } from '#main/secrets/redaction.ts'
@@ -33,7 +33,7 @@ export function createRealWorld(executable: string, more: Partial<EngineNeeds> =
     userData,
     build: { packaged: false, resources: null },
     secrets,
-    texts: createHostTexts({ clock: systemClock, userData, localeFolder: root, languages: () => ['en'] }),
+    texts: createHostTexts({ userData, localeFolder: root, languages: () => ['en'] }),
     environment: { PATH: process.env.PATH, HOME: home, RIDAVUZ_ENGINE_BIN: executable },
     services: {
       ...noEngineServices,

@@ -28,7 +28,7 @@ export function createTestHost({ folder = null, words = [], ...options }: TestHo
   }
   const shell = createFakeShell({ script, ...options, dataFolder: userData, ready: false })
   const { clock } = shell
-  const texts = createHostTexts({ clock, userData, localeFolder: userData, languages: () => ['en'] })
+  const texts = createHostTexts({ userData, localeFolder: userData, languages: () => ['en'] })
   const host = createHost({
     ...still.needs,
     clock,

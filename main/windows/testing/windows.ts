@@ -18,7 +18,7 @@ export function createTestWindows({ root = temporaryFolder(), ...options }: Fake
   const { clock } = shell
   const windowContexts: WindowContexts = new Map()
   const engines = createHandMovedEngines(windowContexts)
-  const texts = createHostTexts({ clock, userData, localeFolder: root, languages: () => ['en'] })
+  const texts = createHostTexts({ userData, localeFolder: root, languages: () => ['en'] })
   const history = createShortHistory()
   const heard = { states: [] as WindowContext[], retired: 0, errors: [] as unknown[] }
   const drafts: { status: DraftsStatus | null; asked: number } = { status: { saved: true, active: false }, asked: 0 }

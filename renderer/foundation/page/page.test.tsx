@@ -196,14 +196,17 @@ it('knows a logo by id or name', () => {
 
 it('speaks the chosen language, or one of the system’s', async () => {
   writePref('locale', 'cs')
-  const { ready, stop } = installLanguage()
+  const heard: string[] = []
+  const { ready, stop } = installLanguage((locale) => heard.push(locale))
   onTestFinished(stop)
   await ready
   expect([getLocale(), document.documentElement.lang]).toEqual(['cs', 'cs'])
   vi.spyOn(navigator, 'languages', 'get').mockReturnValue(['xx', 'sv-FI'])
   onTestFinished(() => void vi.restoreAllMocks())
+  writePref('locale', 'de')
   writePref('locale', null)
-  expect([getLocale(), document.documentElement.lang]).toEqual(['sv', 'sv'])
+  await expect.poll(() => [getLocale(), document.documentElement.lang]).toEqual(['sv', 'sv'])
+  expect(heard).toEqual(['cs', 'sv'])
 })
 
 it('copies when somebody presses a button, which keeps the focus', async () => {

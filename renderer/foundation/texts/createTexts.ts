@@ -17,12 +17,12 @@ export type TextValues = Readonly<Record<string, string | number>>
 export interface TextSources {
   /** There from the first moment. */
   builtIn: Partial<Record<Locale, Pack>> & { en: Pack }
-  /** Fetched when their language is chosen. Their texts come before the built-in ones of the same language. */
-  resources: Partial<Record<Locale, () => Promise<Pack>>>
+  /** Fetches what a language has beside that, or answers null. These texts come before the built-in ones. */
+  resource(locale: Locale): Promise<Pack> | null
 }
 
 /** The catalogs of a page, its current language, and every text by its key. */
-export function createTexts({ builtIn, resources }: TextSources) {
+export function createTexts({ builtIn, resource }: TextSources) {
   const loaded: Partial<Record<Locale, Pack>> = { en: builtIn.en }
   const loading = new Map<Locale, Promise<void>>()
   const listeners = new Set<(locale: Locale) => void>()
@@ -56,11 +56,12 @@ export function createTexts({ builtIn, resources }: TextSources) {
 
   /** Done when the language's texts are there, or can't be had: then they stay English, and the next call tries again. */
   function loadLocale(locale: Locale): Promise<void> {
-    const resource = resources[locale]
-    if (loaded[locale] || !resource) return Promise.resolve()
+    if (loaded[locale]) return Promise.resolve()
     const started = loading.get(locale)
     if (started) return started
-    const load = resource().then(
+    const fetched = resource(locale)
+    if (!fetched) return Promise.resolve()
+    const load = fetched.then(
       (pack) => {
         loaded[locale] = pack
         loading.delete(locale)

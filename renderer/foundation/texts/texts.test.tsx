@@ -31,14 +31,14 @@ describe('the language of a new page', () => {
 /** A page with a few texts; `arrive` and `fail` end the fetching of a language. */
 function page() {
   const fetches: { locale: Locale; arrive(pack: Pack): void; fail(): void }[] = []
-  const resource = (locale: Locale) => () =>
+  const resource = (locale: Locale) =>
     new Promise<Pack>((arrive, fail) => void fetches.push({ locale, arrive, fail: () => fail(new Error('offline')) }))
   const texts = createTexts({
     builtIn: {
       en: { hello: 'Hello', named: '{a} and {b}', 'file.one': '{n} file', 'file.other': '{n} files', blank: 'Words' },
       'zh-Hans': { hello: '你好' },
     },
-    resources: { pl: resource('pl'), ja: resource('ja'), 'zh-Hans': resource('zh-Hans') },
+    resource,
   })
   const heard: string[] = []
   texts.subscribeLocale((locale) =>

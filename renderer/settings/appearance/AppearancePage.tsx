@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { DensityRow } from './DensityRow.tsx'
+import { LanguageRow } from './LanguageRow.tsx'
 import {
   ContrastRow,
   FontRow,
@@ -45,12 +46,13 @@ export function AppearancePage(): ReactNode {
         }}
       />
       <ThemeColoursSection />
-      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion', ...Object.keys(vuzezRows)]}>
+      <AdvancedRows rows={['session_width', 'screen_reader', 'reduce_motion', 'language', ...Object.keys(vuzezRows)]}>
         <RowsSection title="settings.section.chat_layout" rows={{ session_width: <WidthRow /> }} />
         <RowsSection
           title="settings.section.accessibility"
           rows={{ screen_reader: <ScreenReaderRow />, reduce_motion: <ReduceMotionRow /> }}
         />
+        <RowsSection title="settings.section.interface" rows={{ language: <LanguageRow /> }} />
         <RowsSection title="settings.section.ocean_vuzez" rows={vuzezRows} />
       </AdvancedRows>
     </>

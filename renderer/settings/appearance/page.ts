@@ -1,3 +1,5 @@
+import { LOCALE_NAMES } from '#core/locales.ts'
+import { spokenLocales } from '#renderer/foundation/texts/files.ts'
 import { PaletteIcon } from '#renderer/kit/icons/icons.ts'
 import { settingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
 
@@ -36,6 +38,13 @@ export default settingsPage('appearance', {
         terms: 'screen reader accessibility a11y assistive voiceover xterm live region',
       },
       reduce_motion: { advanced: true, terms: 'motion animation reduce accessibility' },
+    },
+    'settings.section.interface': {
+      language: {
+        when: () => spokenLocales.length > 1,
+        advanced: true,
+        terms: `language locale ${Object.values(LOCALE_NAMES).join(' ')}`,
+      },
     },
     'settings.section.ocean_vuzez': {
       vuzez_on_screen: {

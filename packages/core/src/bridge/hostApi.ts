@@ -67,6 +67,7 @@ export interface HostApi {
   startVoice: Ask<'vl:voice-start'>
   stopVoice: Ask<'vl:voice-stop'>
 
+  speak: Ask<'vl:language'>
   appInfo: Ask<'vl:app-info'>
   update: Ask<'vl:update'>
   reload: Ask<'vl:reload'>

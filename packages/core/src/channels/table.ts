@@ -15,6 +15,7 @@ import {
   type PreparedPluginUi,
   Slot,
 } from '#core/plugins/records.ts'
+import { LOCALES, type Locale } from '#core/locales.ts'
 import type { PluginSlot } from '#core/plugins/slots.ts'
 import { SignInRequest } from '#core/records/account.ts'
 import {
@@ -193,6 +194,8 @@ export const channels = {
   ),
 
   // Choices that the host keeps
+  /** What the pages speak now, and the host with them. */
+  'vl:language': invoke<(locale: Locale) => void>(z.enum(LOCALES)),
   'vl:app-prefs-get': invoke<() => AppPrefs>(),
   'vl:app-prefs-set': invoke<(patch: AppPrefsPatch) => AppPrefs>(AppPrefsPatch),
   'vl:keep-awake-get': invoke<() => KeepAwakePrefs>(),

@@ -1,0 +1,117 @@
+/** Finds what is wrong in a catalog, beside the English one. Whether it reads well, only a reader knows. */
+import { languages, type Writing } from './languages.ts'
+
+export type Texts = Readonly<Record<string, string>>
+export type Language = keyof typeof languages
+
+const holes = /\{\w+\}/g
+const countForm = /\.(?:zero|one|two|few|many|other)$/
+
+/** Signs alone are the same everywhere; a full stop and a comma are not. */
+const hasWords = (text: string) => /[\p{L}.,]/u.test(text.replace(holes, ''))
+
+/** The forms that a language has for whole numbers, and "other", which every language has. */
+export function formsOf(code: string): string[] {
+  const rules = new Intl.PluralRules(code)
+  return [...new Set([...Array(101).keys()].map((n) => rules.select(n) as string)).add('other')]
+}
+
+/** Every key that a language must have, with its English: of a text with a count, one for each form. */
+export function wantedTexts(code: string, english: Texts): Map<string, string> {
+  const all = new Map<string, string>()
+  for (const [key, text] of Object.entries(english)) {
+    const base = key.replace(countForm, '')
+    if (base === key || english[`${base}.one`] === undefined) all.set(key, text)
+    else
+      for (const form of formsOf(code))
+        all.set(`${base}.${form}`, english[`${base}.${form}`] ?? english[`${base}.other`]!)
+  }
+  return all
+}
+
+const signs = [' · ', '↵', '→', '↑', '↓', '↩', '›', '×', '−', '#', '%', '@', '+', '`', '\n']
+/** What stands in a translation as it is: names, keys, commands, paths. */
+const literal =
+  /Ridavuz|`[^`{]+`|\.ridavuz[\w./-]*|\w+\.(?:md|toml|json)\b|\w+:\/\/|@vuzez|GitHub|Claude|Chrome|Slack|MCP|API|URL|\b(?:Ctrl|Cmd|Alt|Shift|Escape)\b/g
+const hidden = /[\u00a0\u202f\u2007\u200b-\u200d\u2060\ufeff]/
+
+const times = (text: string, part: string) => text.split(part).length - 1
+const sorted = (found: readonly string[] | null) => [...(found ?? [])].sort().join(' ')
+const numbersIn = (text: string): string[] =>
+  text
+    .replace(holes, '')
+    .replace(/(?<=\d)[.,\s](?=\d{3})/g, '')
+    .match(/\p{Nd}+/gu) ?? []
+const endsIn = (text: string, sign: string) => new RegExp(`(?:${sign})[”“»」’"）)]*\\s*$`).test(text)
+
+/** These languages end the hint of the message field without dots. */
+const withoutDots = new Set(['it', 'pl', 'sv', 'tr'].map((code) => `${code} ComposerPlaceholder`))
+const withoutPlus = new Set(['ja', 'ru', 'uk'].map((code) => `${code} conversation.approval.summary.more`))
+
+/** What is wrong with one text, in a few words each. */
+export function* faultsOf(code: Language, key: string, text: string, source: string): Generator<string> {
+  const {
+    quotes,
+    never,
+    persona,
+    cyrillic,
+    joined,
+    stop = '\\.',
+    question = '\\?',
+    colon = ':',
+  }: Writing = languages[code]
+  const plain = text.replace(holes, '')
+  const where = `${code} ${key}`
+  // "Every hour" needs no number, but in Russian the same form also stands for 21.
+  const places = key === 'routines.when.hours.one' && cyrillic ? ['{n}'] : source.match(holes)
+  if (sorted(text.match(holes)) !== sorted(places)) yield 'other places for values'
+  if (!text || text === key || text !== text.normalize('NFC') || hidden.test(text))
+    yield 'empty, or letters that nobody sees'
+  if (times(text, '...') > times(source, '...')) yield '... in place of …'
+  if (/<\w+>|\*\*/.test(plain) && !/<\w+>|\*\*/.test(source)) yield 'markup'
+  for (const sign of signs)
+    if (times(text, sign) !== times(source, sign) && !(sign === '+' && withoutPlus.has(where)))
+      yield `more or fewer ${JSON.stringify(sign)}`
+  if (times(text, '…') !== times(source, '…') && !withoutDots.has(where)) yield 'more or fewer …'
+  for (const [sign, own] of [
+    ['\\.', stop],
+    ['\\?', question],
+    [':', colon],
+  ] as const)
+    if (endsIn(source, sign) !== endsIn(text, own)) yield `another end than ${sign.at(-1)}`
+  if (!joined && (/^\s/.test(text) !== /^\s/.test(source) || /\s$/.test(text) !== /\s$/.test(source)))
+    yield 'space at an end'
+  if (!hasWords(source) && text !== source) yield 'other signs'
+  if (text === source && /\p{L}+ .*\p{L}+ .*\p{L}/u.test(plain)) yield 'not translated'
+  for (const [word] of source.matchAll(literal)) if (!text.includes(word)) yield `without ${word}`
+  const numbers = numbersIn(text)
+  if (numbersIn(source).some((number) => !numbers.includes(number)) || /(?!\d)\p{Nd}/u.test(text)) yield 'other numbers'
+  const marks = [...'„“”«»「」『』‘"'].filter(
+    (mark) => !quotes.includes(mark) && plain.includes(mark) && !source.includes(mark),
+  )
+  if (marks.length > 0) yield `quotation marks ${marks.join('')}`
+  if (times(text, '!') + times(text, '！') > times(source, '!')) yield 'an exclamation'
+  if (!persona && /vuzez|ossel/i.test(plain.replace(/[@/]vuzez/g, ''))) yield 'the Vuzez by its English name'
+  if (never && new RegExp(`(?<!\\p{L})(?:${never})(?!\\p{L})`, 'u').test(plain))
+    yield 'a word of another form of address'
+  if (cyrillic && /\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u.test(plain))
+    yield 'two scripts in a word'
+  if (text.length > 2.5 * source.length + 15) yield 'far longer'
+}
+
+/** All that is wrong with a catalog as it stands in its file, a line each. What it lacks is shown in English, and no fault. */
+export function checkCatalog(code: Language, file: string, english: Texts): string[] {
+  const texts: Texts = JSON.parse(file)
+  const wanted = wantedTexts(code, english)
+  const keys = Object.keys(texts)
+  const faults: string[] = []
+  // Reading hides a key that stands there twice, and another order.
+  const ordered = Object.fromEntries([...keys].sort().map((key) => [key, texts[key]]))
+  if (file !== `${JSON.stringify(ordered, null, 2)}\n`) faults.push(`${code}: not in order, or a key twice`)
+  for (const [key, text] of Object.entries(texts)) {
+    const source = wanted.get(key)
+    const wrong = source === undefined ? ['no such key'] : faultsOf(code, key, text, source)
+    for (const fault of wrong) faults.push([code, key, fault, source, text].join('\t'))
+  }
+  return faults
+}
