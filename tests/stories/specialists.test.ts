@@ -91,7 +91,9 @@ test('a specialist keeps to its own rights, and to what is written of it while t
   // Both folders come back. Opened in each, it leaves each window where it is.
   application = await startForTest(other)
   const there = await windowOn(application, other.folder)
-  await there.trust()
+  // By key: the other window may cover it, and nothing is drawn for a pointer then.
+  await keyboard.press(there.button('Trust this folder'))
+  await there.button(/^Permissions: /).waitFor()
   await openCrew(there.page)
   await keyboard.press(there.page.locator('[data-vuzez-open-chat]'))
   await expect.poll(() => there.title.textContent()).toBe('Steward')
