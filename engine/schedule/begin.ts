@@ -45,7 +45,7 @@ export interface BeginNeeds {
 const mostAtWork = 4
 
 /** The computer may have slept since it was due. Nobody waits any more for what is this late: the person decides. */
-const longestWait = 3 * 3_600_000
+export const longestWait = 3 * 3_600_000
 
 export const notTrusted = 'You haven’t said yet that you trust this folder. Open it and do so, then this can run there.'
 
@@ -60,9 +60,23 @@ export function createBeginnings(needs: BeginNeeds) {
     task.destination_thread_id ? loadThread(sql, task.destination_thread_id) : null
 
   /** The person may have taken long to answer what is asked there, and the others to end. That is no reason to drop it. */
-  const isTooLate = (sql: Sql, { due }: Task, target: ThreadSummary | null) => {
-    const latest = clock.now() - longestWait
-    return Date.parse(due) < latest && lastEnd(sql, target) < latest
+  const isTooLate = (sql: Sql, task: Task, target: ThreadSummary | null) =>
+    isOld(task) && lastEnd(sql, target) < clock.now() - longestWait
+
+  const isOld = ({ due }: Task) => Date.parse(due) < clock.now() - longestWait
+
+  const leaveToPerson = (sql: Sql, task: Task, routine: Routine) => {
+    const at = new Date(clock.now()).toISOString()
+    saveTask(sql, { ...task, status: 'canceled', ended_at: at })
+    saveRoutine(sql, { ...routine, owed: { due_at: task.due, detected_at: at } })
+  }
+
+  /** The computer has slept. What waited for other work is old by now; what waits for an answer goes on waiting. */
+  function wakeUp(sql: Sql) {
+    for (const task of tasksThat(sql, 'queued')) {
+      const routine = task.routine === null ? null : loadRoutine(sql, task.routine)
+      if (routine && isOld(task) && !lookAt(sql, task).needs_person) leaveToPerson(sql, task, routine)
+    }
   }
 
   /** Not while its conversation works on something else, or too many others are at work. */
@@ -117,8 +131,7 @@ export function createBeginnings(needs: BeginNeeds) {
       return null
     }
     if (routine && isTooLate(sql, task, target)) {
-      saveTask(sql, { ...task, status: 'canceled', ended_at: at })
-      saveRoutine(sql, { ...routine, owed: { due_at: task.due, detected_at: at } })
+      leaveToPerson(sql, task, routine)
       return null
     }
     const thread = target ?? conversationOf(sql, task, routine!, at)
@@ -149,7 +162,7 @@ export function createBeginnings(needs: BeginNeeds) {
     return null
   }
 
-  return { canBegin, prepare, begin }
+  return { canBegin, prepare, begin, wakeUp }
 }
 
 const isSameWork = (a: Task, b: Task) =>

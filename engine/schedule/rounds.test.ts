@@ -136,16 +136,23 @@ it('runs each time once, at its hour, through four weeks with the change to summ
   expect(of('Day')).toEqual([...openDays, ...days(5, 11, '04', '09:00')].filter(isWorkday))
 })
 
+const night = ['02T15:00', '02T18:00', '02T21:00', '03T00:00', '03T03:00', '03T06:00']
+
 it.each([
-  ['nothing that could have begun the day before', '2026-03-02T12:05', 'E 03-02 12:05'],
-  ['what has waited for its turn all night', '2026-03-03T08:00', 'E –'],
-])('begins %s', async (_, ended, last) => {
+  ['nothing that could have begun the day before', night, '2026-03-02T12:05', 'E 03-02 12:05'],
+  ['what has waited for its turn all night', night, '2026-03-03T08:00', 'E –'],
+  ['nothing that waited when the computer fell asleep', [], '2026-03-03T08:00', 'E 03-02 12:05'],
+])('begins %s', async (_, awake, ended, last) => {
   at('2026-03-02T12:00')
   const engine = open({ ends: false })
   for (const name of ['A', 'B', 'C', 'D', 'E']) await engine.make({ name, rrule: 'FREQ=ONCE;AT=2026-03-02T12:05' })
   at('2026-03-02T12:05')
   await engine.look()
   expect(owed()).toEqual(['A –', 'B –', 'C –', 'D –', 'E –'])
+  for (const time of awake) {
+    at(`2026-03-${time}`)
+    await engine.look()
+  }
   // That of the four others.
   await store.write((sql) => endTurns(sql, null, { status: 'failed', at: new Date(ended).toISOString() }))
   at('2026-03-03T08:00')
@@ -182,7 +189,7 @@ it('waits as long as the person does with an answer in its session, and hands th
   await store.write((sql) => saveThread(sql, session))
   await busy.make({ name: 'A', rrule: 'FREQ=ONCE;AT=2026-03-02T12:05', destination_thread_id: session.id })
   await busy.make({ name: 'B', rrule: 'FREQ=ONCE;AT=2026-03-02T12:06', destination_thread_id: session.id })
-  for (const time of ['12:05', '12:06', '18:00']) {
+  for (const time of ['12:05', '12:06', '15:00', '18:00']) {
     at(`2026-03-02T${time}`)
     await busy.look()
   }

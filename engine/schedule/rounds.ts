@@ -9,7 +9,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { findFolder } from '#engine/threads/routes/turns.ts'
-import type { createBeginnings } from './begin.ts'
+import { type createBeginnings, longestWait } from './begin.ts'
 import {
   activeRoutines,
   addTask,
@@ -89,6 +89,7 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   let zone = ''
   let zoneAt = Number.NEGATIVE_INFINITY
   let before = clock.now()
+  let hasSlept = false
   /** Until then nothing falls due, unless somebody writes. */
   let quietUntil = 0
 
@@ -217,9 +218,13 @@ export function createRounds({ store, clock, workspace, beginnings, log }: Round
   async function round(): Promise<boolean> {
     if (isOver) return false
     try {
+      // As long as anything waits, there is a round each second.
+      hasSlept ||= clock.now() - before > longestWait
       await retime()
       const { isDue, hasEnded, isWaiting } = look()
       if (isDue) await noteDue()
+      if (hasSlept && isWaiting) await store.write(beginnings.wakeUp)
+      hasSlept = false
       if (hasEnded) await store.write(settleTasks)
       if (isDue || isWaiting) await beginSoon()
       trouble = ''
