@@ -94,7 +94,7 @@ test('each row tells how it stands; what needs the person doesn’t say that it 
       routine('e', { status: 'paused' }),
       routine('f', { latest_run: runOf('f', 'queued', { needs_person: true }) }),
       routine('g', { status: 'paused', is_over: true, latest_run: runOf('g', 'failed') }),
-      routine('h', { status: 'paused', is_over: true, unkept: 'missed', latest_run: runOf('h', 'completed') }),
+      routine('h', { status: 'paused', is_over: true, unkept: 'missed', latest_run: runOf('h', 'failed') }),
       routine('i', { status: 'paused', is_over: true, unkept: 'skipped' }),
       routine('elsewhere', { cwds: ['/other'] }),
     ]
@@ -223,7 +223,13 @@ test('a check-in keeps its words until it is set, and goes where it was set from
   expect(first).toEqual(second)
   expect(first!.body).toMatchObject({ message: 'How are the tests?', thread_id: 'notes' })
 
-  // Who writes nothing sends what stands there.
+  // Who writes nothing sends what stands there, but not who has emptied the field.
+  setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
+  await expect.element(field('What is it about?')).toHaveFocus()
+  await keys('{Backspace}')
+  await expect.element(button('Set check-in')).toBeDisabled()
+  await keys('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   setRoutinesAsk({ kind: 'check_in', threadId: 'notes' })
   await button('Set check-in').click()
   await expect.poll(() => engine.changes.at(-1)!.body['message']).toBe('Tell me how things are going.')

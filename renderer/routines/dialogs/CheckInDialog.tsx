@@ -30,7 +30,8 @@ function useWhere(threadId: string | null) {
   const activeId = useApp(({ activeId }) => activeId)
   const homeId = useApp(({ homeId }) => homeId)
   const homeFits = useApp(({ homeFits }) => homeFits)
-  const id = threadId ?? activeId
+  // Another one may open behind the dialog.
+  const [id] = useState(threadId ?? activeId)
   const row = useApp(({ conversations }) => conversations.find((one) => one.id === id))
   const { rows } = useThreadSummaries(
     useHost(({ api }) => api),
@@ -48,7 +49,7 @@ function useWhere(threadId: string | null) {
   return { id, options }
 }
 
-/** `threadId` is null when it is set from no conversation: then the open one counts. */
+/** `threadId` is null when it is set from no conversation: then the one that is open by now counts. */
 export function CheckInDialog({ threadId }: { threadId: string | null }): ReactNode {
   useLocale()
   const app = use(AppContext)!
@@ -61,9 +62,9 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
   const field = useRef<HTMLTextAreaElement>(null)
 
   const { id, options } = useWhere(threadId)
-  const place = `check-in ${threadId ?? ''}`
-  const message = useKeptText(place)
+  const place = `check-in ${id ?? ''}`
   const suggested = translate('routines.check_in_default')
+  const message = useKeptText(place, suggested)
   const request = useSameRequest(place)
   const [soon, setSoon] = useState<Soon>('1h')
   const [custom, setCustom] = useState(() => localInputTime(Date.now() + 2 * hourMs))
@@ -76,8 +77,8 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
   const [, lookAgain] = useReducer((looks: number) => looks + 1, 0)
 
   const where = options.find(({ value }) => value === (chosen ?? 'here'))?.value ?? options[0]?.value
-  const text = message.text.trim() || suggested
-  const isReady = where !== undefined && fireTime(soon, custom) !== null
+  const text = message.text.trim()
+  const isReady = text !== '' && where !== undefined && fireTime(soon, custom) !== null
 
   async function save(event: FormEvent) {
     event.preventDefault()
@@ -143,8 +144,8 @@ export function CheckInDialog({ threadId }: { threadId: string | null }): ReactN
           label={translate('routines.field.about')}
           rows={3}
           maxLength={longestInstructions}
-          // Left as it is, this is the message.
-          placeholder={suggested}
+          // Whoever types at once has something else in mind.
+          onFocus={({ currentTarget }) => message.text === suggested && currentTarget.select()}
           readOnly={busy}
           value={message.text}
           onValueChange={message.write}

@@ -18,7 +18,8 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { RowsComing } from '#renderer/routines/page/Section.tsx'
 import { Sheet } from '#renderer/routines/page/Sheet.tsx'
 import { useSameRequest } from '#renderer/routines/useSameRequest.ts'
-import { setRoutinesAsk } from '#renderer/shell/stores/routines.ts'
+import { endTypingAhead } from '#renderer/shell/keyboard/typingAhead.ts'
+import { setRoutinesAsk, useRoutinesOverlay } from '#renderer/shell/stores/routines.ts'
 import { atHome, eachTime, initialDestination, modelByKey, pickRoutineModel } from './choices.ts'
 import styles from './form.module.css'
 import { ModelBlock } from './ModelBlock.tsx'
@@ -110,7 +111,12 @@ function Fields({ saved }: { saved: Automation | null }) {
   const nameField = useRef<HTMLInputElement>(null)
   const instructions = useRef<HTMLTextAreaElement>(null)
   const ruleField = useRef<HTMLInputElement>(null)
-  useEffect(() => nameField.current?.focus({ preventScroll: true }), [])
+  const ask = useRoutinesOverlay(({ ask }) => ask)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever asks for the form once more types into it again
+  useEffect(() => {
+    nameField.current?.focus({ preventScroll: true })
+    endTypingAhead()
+  }, [ask])
 
   const { choices } = draft
   const [name, prompt] = [draft.name.text.trim(), draft.prompt.text.trim()]

@@ -27,8 +27,13 @@ const unkeptStates = {
   skipped: { mark: 'stopped', word: 'routines.state.skipped' },
 } as const
 
-function stateOf({ status, is_over, unkept, run, next_run_at }: Routine) {
-  if (is_over && unkept) return unkeptStates[unkept]
+/** Its last time wasn't kept: what came of an earlier run says nothing any more. */
+const lastUnkept = ({ is_over, unkept }: Routine) => (is_over ? unkept : null)
+
+function stateOf(routine: Routine) {
+  const { status, is_over, run, next_run_at } = routine
+  const unkept = lastUnkept(routine)
+  if (unkept) return unkeptStates[unkept]
   // Without a time left, what counts is how the last one has ended.
   if (run && (is_over || isUnderWay(run.status))) return runState(run.status, run.needs_person)
   if (status === 'paused') return { mark: 'paused', word: 'routines.paused' } as const
@@ -41,7 +46,7 @@ export const RoutineRow = memo(function RoutineRow({ thing: routine, place, onOp
   const { id, status, is_over, run, revision } = routine
   const name = routine.name || translate('routines.untitled')
   const isActive = isUnderWay(run?.status)
-  const hasFailed = run?.status === 'failed'
+  const hasFailed = run?.status === 'failed' && !lastUnkept(routine)
   const state = stateOf(routine)
   const target: ActionTarget<'routine'> = {
     ...{ kind: 'routine', id, name, revision, paused: status === 'paused', over: is_over },
