@@ -133,6 +133,8 @@ export function createConversations({ store, people, clock }: { store: Store; pe
         for (const table of ['members', 'invites', 'envelopes', 'messages', 'files'])
           store.run(`delete from ${table} where conversation = ?`, id)
         store.run('delete from conversations where id = ?', id)
+        // Whoever asks for it again, under the same key, gets one that is there.
+        store.run("delete from operations where answer ->> '$.body.id' = ?", id)
         store.afterwards(() => {
           for (const { person } of members) followers.get(id)?.tell({ to: person, reason: 'removed' })
           followers.delete(id)

@@ -82,6 +82,7 @@ export async function sendIntoThread(
 
   /** Whoever has gone elsewhere stays there, and so does what they were writing; but not what they had finished. */
   function arrive(leaves: DraftState['leaves']) {
+    model?.arrived()
     if (isAwaited()) {
       noteBegun(threadId)
       withPanes(stores, () => app.getState().open(threadId))

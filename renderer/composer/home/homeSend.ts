@@ -21,7 +21,7 @@ import {
   type WindowStores,
 } from './firstTurn.ts'
 import { type HomeFacts, homeDraftKey, homeObjection, homePageState, isPlaceGone } from './pageState.ts'
-import { type HomeProject, startInCloud } from './slots.ts'
+import { dropCloudStart, type HomeProject, startInCloud } from './slots.ts'
 
 export type HomeSend = (
   prompt: string,
@@ -124,6 +124,7 @@ async function sendHere(needs: HomeSendNeeds, page: Page, handover: Handover): P
       folder: handover.folder,
       async take(id) {
         result = await sendIntoThread(needs, handover, id)
+        if (result.kind === 'ok' && handover.person) void dropCloudStart(needs.api, handover.person, page.project)
       },
     },
   )

@@ -46,6 +46,8 @@ export interface CloudModel {
   effort: string | null
   /** Makes sure that the conversation's computer has a key for the route. Answers why it hasn't, or null. */
   keyProblem(commands: ThreadCommands): Promise<string | null>
+  /** Called once the draft belongs to the conversation. */
+  arrived(): void
 }
 
 export interface CloudStart {
@@ -64,4 +66,9 @@ export interface CloudStart {
 /** Makes a conversation in a cloud environment and starts its computer. */
 export const startInCloud = slot(
   async (_start: CloudStart): Promise<ComposerResult> => ({ kind: 'error', message: null }),
+)
+
+/** The message was sent here after all: whatever was begun for it in the cloud goes, as far as it is empty. */
+export const dropCloudStart = slot(
+  async (_api: HostApi, _person: string, _project: HomeProject | undefined): Promise<void> => {},
 )

@@ -16,6 +16,7 @@ fill(
   lazyPart(async () => (await import('./WherePicker.tsx')).WherePicker),
 )
 fill(home.startInCloud, async (start: home.CloudStart) => (await import('./startInCloud.ts')).startInCloud(start))
+fill(home.dropCloudStart, async (...sent) => (await import('./startInCloud.ts')).dropCloudStart(...sent))
 fill(view.useComputerPlace, hooks.useComputerPlace)
 fill(content.useActiveSessionInCloud, hooks.useActiveSessionInCloud)
 fill(sidebar.useCloudEnvironments, hooks.useCloudEnvironments)

@@ -6,20 +6,21 @@ import {
   loadPlatformModelProviders,
   validatePlatformRoute,
 } from '#renderer/composer/models/platformProviders.ts'
-import type { CloudModel, CloudStart } from '#renderer/composer/home/slots.ts'
+import type { CloudModel, CloudStart, HomeProject } from '#renderer/composer/home/slots.ts'
 import { ensureModelKey, keyProblem } from '#renderer/composer/models/cloud/keyAsk.ts'
 import { rememberRoute, routeOf } from '#renderer/composer/models/cloud/routes.ts'
 import { askPlatform } from '#renderer/foundation/cloud/call.ts'
 import { startWaitText, workLossNotice } from '#renderer/foundation/cloud/computers.ts'
 import { ensureGitHubBindings } from '#renderer/foundation/cloud/repositories.ts'
 import { createCloudSession, getPlacesSnapshot, startCloudComputer } from '#renderer/foundation/cloud/stores.ts'
-import type { ComposerProblem, ComposerResult } from '#renderer/foundation/kept/draft.ts'
+import { type ComposerProblem, type ComposerResult, isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
-import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { composerStore, draftScope, flushDraft } from '#renderer/foundation/kept/drafts.ts'
+import { loadCloudThreadSummaries } from '#renderer/foundation/state/list/listings.ts'
 import { resetNewSessionPlace } from './startPlace.ts'
 
 /** A conversation that was made for a message which hasn't arrived there yet. */
@@ -29,11 +30,14 @@ interface Begun {
   key: OperationKey
   threadId: string
   computerId: string | null
+  /** The message that it was last begun with, and who was to answer it. */
+  message: OperationKey
   route: CloudRoute | null
 }
 
 /** By person and project. Whoever edits the message and sends it again means the same conversation. */
 const begun = new Map<string, Begun>()
+const ownerOf = (person: string, project: HomeProject | undefined) => JSON.stringify([person, project?.id ?? null])
 
 const problem = (message: string): ComposerProblem => ({ kind: 'error', message })
 const notDone = () => problem(translate('actions.not_done'))
@@ -46,10 +50,13 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
   const environment = getPlacesSnapshot().cloud?.find(({ id }) => id === start.start.environment?.id)
   if (!person || !incarnation || !environment) return notDone()
 
-  const owner = JSON.stringify([person, project?.id ?? null])
+  const owner = ownerOf(person, project)
   const place = JSON.stringify([environment.id, start.start.branch])
-  const before = begun.get(owner)
-  const route = await chosenRoute(api, person, incarnation, before?.route ?? routeOf(scope))
+  const earlier = begun.get(owner)
+  const isEmpty = earlier ? await isUntouched(api, person, earlier) : false
+  if (isEmpty === null) return notDone()
+  const repeated = isEmpty && earlier?.message === draft.operationKey ? earlier.route : null
+  const route = await chosenRoute(api, person, incarnation, routeOf(scope), repeated)
   if (typeof route === 'string') {
     if (route === 'settings.choose_model') document.querySelector<HTMLElement>('[data-model-chip]')?.click()
     return problem(translate(route))
@@ -63,16 +70,17 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
   if (unreachable !== null) return problem(translate('environment.repo_unreachable', { repo: unreachable }))
   if (!(await isSameAccount())) return notDone()
 
-  let own = before
-  if (!own || own.place !== place) {
-    if (own) discard(api, owner, own)
-    const key: OperationKey = `${own ? newOperationKey() : draft.operationKey}-thread`
+  let own = isEmpty && earlier?.place === place ? earlier : undefined
+  if (own) Object.assign(own, { route, message: draft.operationKey })
+  else {
+    const key: OperationKey = `${earlier ? newOperationKey() : draft.operationKey}-thread`
     const made = await createCloudSession({
       ...{ environmentId: environment.id, branch: start.start.branch, operationKey: key, ...model },
       ...{ accountId: person, accountIncarnation: incarnation, projectId: project?.id ?? null },
     })
     if (!made.ok) return made.words ? problem(made.words) : notDone()
-    own = { place, key, route, ...made.value }
+    if (earlier && isEmpty) discard(api, earlier)
+    own = { place, key, route, message: draft.operationKey, ...made.value }
     begun.set(owner, own)
     if (!(await isSameAccount())) return notDone()
   }
@@ -90,26 +98,55 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
       const key = await ensureModelKey(commands, model)
       return key === 'ready' ? null : translate(keyProblem(key))
     },
+    // From here on its own composer has the words, whatever becomes of them.
+    arrived: () => void begun.delete(owner),
   }
   const result = await sendInto(own.threadId, cloudModel)
   if (result.kind !== 'ok') return result
-  begun.delete(owner)
   if (HOST_CAN.thisComputer && !project) resetNewSessionPlace()
   return result
 }
 
 /** What the person has chosen, as far as it still holds; else what their account begins with. Or why there is none. */
-async function chosenRoute(api: HostApi, person: string, incarnation: string, chosen: CloudRoute | null) {
+async function chosenRoute(
+  api: HostApi,
+  person: string,
+  incarnation: string,
+  chosen: CloudRoute | null,
+  earlier: CloudRoute | null,
+) {
   const providers = await loadPlatformModelProviders(api, person, incarnation).catch(() => null)
   if (!providers || providers.failed) return 'cloud_key.check_failed'
+  const same = earlier && validatePlatformRoute(earlier, providers.rows)
+  if (same) return same
   const wanted = chosen?.model && chosen.model_provider ? chosen : providers.defaultRoute
   return validatePlatformRoute(wanted, providers.rows) ?? 'settings.choose_model'
 }
 
+/**
+ * Whether it is still there and nobody has written anything in it: the person finds it in their sidebar too. Null when
+ * nobody can tell.
+ */
+async function isUntouched(api: HostApi, person: string, { threadId }: Begun): Promise<boolean | null> {
+  const scope = draftScope(person, threadId)
+  const [listed] = await Promise.all([loadCloudThreadSummaries(api), flushDraft(scope)])
+  const { text, items, next } = composerStore(scope).getState()
+  if (!listed) return null
+  const found = listed.find(({ id }) => id === threadId)
+  return found !== undefined && !found.preview && isEmptyDraft({ text, items }) && isEmptyDraft(next)
+}
+
 /** Nobody has said anything there, and now nobody will. */
-function discard(api: HostApi, owner: string, { threadId }: Begun) {
-  begun.delete(owner)
+const discard = (api: HostApi, { threadId }: Begun) =>
   void askPlatform(api, 'DELETE', `/v1/threads/${encodePathSegment(threadId)}`)
+
+/** The message has gone elsewhere. */
+export async function dropCloudStart(api: HostApi, person: string, project: HomeProject | undefined): Promise<void> {
+  const owner = ownerOf(person, project)
+  const own = begun.get(owner)
+  if (!own) return
+  begun.delete(owner)
+  if (await isUntouched(api, person, own)) discard(api, own)
 }
 
 /** Starts the computer. Answers why it doesn't run, or null. */
