@@ -3,12 +3,12 @@ import { afterFrame, afterTask } from '#renderer/kit/core/page/timing.ts'
 
 /**
  * True once it has been on the screen for so long. What appears where the person's hands are isn't answered by a key or click
- * that was meant for something else.
+ * that was meant for something else. With another `place` it counts as having appeared just now.
  */
-export function useArmed(delayMs: number): boolean {
-  const [armed, setArmed] = useState(false)
+export function useArmed(delayMs: number, place = ''): boolean {
+  const [armedAt, setArmedAt] = useState<string | null>(null)
   useEffect(() => {
-    const arm = () => setArmed(true)
+    const arm = () => setArmedAt(place)
     let cancel = afterFrame(() => {
       cancel = afterFrame(() => {
         if (delayMs > 0) cancel = afterTask(arm, delayMs)
@@ -16,6 +16,6 @@ export function useArmed(delayMs: number): boolean {
       })
     })
     return () => cancel()
-  }, [delayMs])
-  return armed
+  }, [delayMs, place])
+  return armedAt === place
 }

@@ -60,10 +60,14 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
         aria-label={translate('floating.activity')}
         onKeyDown={move}
       >
-        {rows.map((row) => (
+        {rows.map((row, at) => (
           <Errand
             key={row.id}
             row={row}
+            place={rows
+              .slice(0, at)
+              .map(({ id, approvalId }) => `${id} ${approvalId}`)
+              .join()}
             open={() => void host?.command({ kind: 'open', id: row.id }).catch(() => {})}
             isLocked={deciding === row.approvalId}
             decide={decide}
@@ -81,6 +85,8 @@ export function Activity({ host, rows }: { host: FloatingApi | null; rows: reado
 
 interface VerdictProps {
   row: Row
+  /** What stands above it. When that goes, the buttons come to where others were, and a second click isn't for them. */
+  place: string
   isLocked: boolean
   decide: Decide
 }
@@ -112,8 +118,8 @@ function Errand({ row, open, ...verdict }: VerdictProps & { open(): void }) {
 /** Not its button: whoever holds the key a moment too long would leave what they are doing. */
 const focusItem = ({ parentElement }: HTMLElement) => parentElement!.focus()
 
-function Verdict({ row, isLocked, decide }: VerdictProps) {
-  const isArmed = useArmed(BAND_ARMING_MS)
+function Verdict({ row, place, isLocked, decide }: VerdictProps) {
+  const isArmed = useArmed(BAND_ARMING_MS, place)
   const subject = useRef<HTMLElement>(null)
   const buttons = useRef<HTMLSpanElement>(null)
   useFocusPassedOn(buttons, focusItem)

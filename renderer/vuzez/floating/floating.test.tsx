@@ -192,6 +192,26 @@ test('only who can read all of it can allow it, by keyboard too, and not in its 
   await expect.element(button('Activity')).toHaveFocus()
 })
 
+test('a second click doesn’t allow what comes up to where the first one was', async () => {
+  const upper = { ...row, id: 'upper', approvalId: 'x', subject: 'npm test' }
+  const lower = { ...row, id: 'lower', title: 'Lower', approvalId: 'y', subject: 'rm -r build' }
+  const { commands, tell } = await open({ rows: [upper, lower] })
+  await button('Activity (2)').click()
+  const press = (at: number) => (button('Allow').elements()[at] as HTMLElement).click()
+  await poll(() => {
+    press(0)
+    return commands.length
+  }).toBe(1)
+  tell({ rows: [lower, { ...row, id: 'upper', state: 'running', mark: 'live', word: 'Running' }] })
+  await poll(() => button('Allow').elements().length).toBe(1)
+  press(0)
+  expect(commands).toHaveLength(1)
+  await poll(() => {
+    press(0)
+    return commands.at(-1)
+  }).toMatchObject({ id: 'lower', decision: 'allow' })
+})
+
 test('a press carries the window or opens the home session, never both', async () => {
   const { moves, commands } = await open()
   const vuzez = button('Mia, Idle')
