@@ -94,12 +94,16 @@ async function titles(): Promise<string[]> {
 }
 
 beforeAll(async () => {
-  const { name, end, hands: own } = await virtualDisplay({ width: 1600, height: 1000, hands: true })
+  const { name, end, hands: theirs } = await virtualDisplay({ width: 1600, height: 1000, hands: true })
   stops.push(end)
-  person = own
+  person = theirs
   mkdirSync(join(folder, 'home'))
   const { PATH } = process.env
+  // The words have a socket of their own, which two tests at a time would take from each other.
+  const own = join(folder, 'run')
+  mkdirSync(own, { mode: 0o700 })
   const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
+    env: { PATH, HOME: join(folder, 'home'), DISPLAY: name, XDG_RUNTIME_DIR: own },
     stdio: ['ignore', 'pipe', 'ignore'],
   })
   stops.push(() => bus.kill())
