@@ -81,9 +81,12 @@ test('what runs by itself is heard of though nobody looks: once that it is done,
   const { next_run_at } = await make('Brief', 'Say what changed.', 12)
   await choose(window.page, 'Control+K', 'automations', 'Open automations')
   await window.page.locator('[data-routine]').waitFor()
-  // The form takes what is typed before it is there.
-  await choose(window.page, 'Control+K', 'new automation')
-  await window.page.keyboard.type('Half a name')
+  // The form takes what is typed before it is there, and once more when it is there already.
+  for (const words of ['Half ', 'a name']) {
+    await choose(window.page, 'Control+K', 'new automation')
+    await window.page.keyboard.type(words)
+    await window.page.locator('[data-palette]').waitFor({ state: 'detached' })
+  }
   await minimize(window.page)
   time.set(next_run_at!)
   await expect.poll(told).toMatchObject([{ text: 'Brief: Done', isOpen: true }])

@@ -49,7 +49,8 @@ export async function askWhereTo({ page }: MainWindow) {
 /** By keyboard, the row with this name in the list that a key opens. */
 export async function choose(page: Page, key: string, words: string, name = words) {
   await page.keyboard.press(key)
-  await focusComes(page.getByRole('combobox'))
+  // A form behind it may have some too.
+  await focusComes(page.getByRole('combobox').last())
   await page.keyboard.type(words)
   const option = page.getByRole('option', { name }).first()
   await option.waitFor()
