@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -14,9 +15,20 @@ import { nameInSettings } from '../modelService/settings.ts'
 
 const rights = { allow_shell: false, trust_mode: false, auto_approve: false }
 
-test('a routine is made, paused, caught up on and deleted by keyboard alone', async () => {
+test('a routine is made, paused, caught up on and deleted by keyboard alone; others start from a card and by asking', async () => {
   const place = placeForTest()
-  const service = await startModelService({ plays: { 'Say what changed.': 'say Nothing did.' } })
+  const weekly = {
+    ...{ name: 'What changed', instructions: 'Say what changed this week.', goes_on_here: true },
+    schedule: 'FREQ=WEEKLY;BYDAY=FR;BYHOUR=16;BYMINUTE=0',
+  }
+  const service = await startModelService({
+    plays: {
+      'Say what changed.': 'say Nothing did.',
+      'Write my morning brief': 'call git_history {}\ncall list_sessions {}\nthen\nsay Here it is.',
+      'Every Friday afternoon': `call create_routine ${JSON.stringify(weekly)}\nthen\nsay It is set.`,
+      'Say what changed this week.': 'say Much did.',
+    },
+  })
   onTestFinished(service.end)
   const time = createMovableTime(place.root)
   nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
@@ -63,6 +75,39 @@ test('a routine is made, paused, caught up on and deleted by keyboard alone', as
   await until('the focus is on the page', () =>
     page.locator('[data-routines]').evaluate((one) => one.contains(document.activeElement)),
   )
+
+  // The brief knows yesterday's commits and the conversation that waits.
+  const git = (...words: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...words], {
+      cwd: place.folder,
+      env: { ...place.environment, GIT_COMMITTER_DATE: new Date(time.now() - 43_200_000).toISOString() },
+    })
+  git('init', '-q')
+  git('commit', '-q', '--allow-empty', '-m', 'Let kites fly higher')
+  const engine = await application.engine()
+  const waits = await engine.begin(place.folder)
+  await engine.request('PATCH', `/v1/threads/${waits}`, { permission_posture: 'ask', title: 'Mend the tail' })
+  await engine.say(waits, 'play\ncall write_file {"path":"tail.txt","content":"Long"}')
+  await engine.events(waits, ({ event }) => event === 'approval.required')
+  await keyboard.press(button('Start: Morning brief'))
+  await keyboard.press(row.getByRole('button', { name: 'Run now' }))
+  await until('the model knows both', () =>
+    service.requests.some(({ heard }) => {
+      const said = JSON.stringify(heard?.said ?? '')
+      return said.includes('Let kites fly higher') && said.includes('Mend the tail” waits for the person')
+    }),
+  )
+
+  await page.keyboard.press('Escape')
+  await window.send('Every Friday afternoon, tell me what changed.')
+  const asked = page.locator('[data-approval-routine]').first()
+  await asked.getByText('Say what changed this week.').waitFor()
+  await asked.getByText('Friday at 16:00').waitFor()
+  await keyboard.press(button('Allow once'))
+  await window.answered()
+  const made = (await engine.request<Automation[]>('GET', '/v1/automations')).find(({ name }) => name === weekly.name)!
+  time.set(made.next_run_at!)
+  await until('it has happened', async () => (await window.rows()).at(-1) === 'reply: Much did.')
   expect(await application.quit()).toBe(0)
 })
 
