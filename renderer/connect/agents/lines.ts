@@ -1,7 +1,7 @@
 /** How it stands with a coding agent of another maker, in one line. */
 import type { ExternalAgent } from '#core/engine/externalAgents.ts'
 import type { AgentChoices } from '#renderer/foundation/engine/agentOptions.ts'
-import { getLocale, translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 
 const joined = (...parts: (string | null | undefined | false)[]) => parts.filter(Boolean).join(' · ')
 
@@ -45,12 +45,10 @@ export function agentRowLine(agent: ExternalAgent, place?: string): string {
 export function agentModelsSummary(models: AgentChoices | null, levels: AgentChoices | null): string | null {
   if (!models) return null
   const { current, choices } = models
-  const counted = (n: number, word: string) => `${n} ${word.toLocaleLowerCase(getLocale())}`
   const name = current && (choices.find(({ value }) => value === current)?.name ?? current)
-  const word = translate(choices.length === 1 ? 'connect.agent.model' : 'command.models')
   return joined(
     name,
-    (choices.length > 1 || !current) && counted(choices.length, word),
-    levels && counted(levels.choices.length, translate('model.thinking')),
+    (choices.length > 1 || !current) && translatePlural('connect.agent.models', choices.length),
+    levels && translatePlural('connect.agent.levels', levels.choices.length),
   )
 }

@@ -44,7 +44,7 @@ function MediaList({ item, expanded }: ToolMediaListProps): ReactNode {
   if (!media?.refs.length) return null
 
   const { thread, refs } = media
-  const more = `+${formatNumber(refs.length - count)}`
+  const n = formatNumber(refs.length - count)
   const showMore = () => {
     list.current?.focus({ preventScroll: true })
     setCount(count + portion)
@@ -61,10 +61,10 @@ function MediaList({ item, expanded }: ToolMediaListProps): ReactNode {
         <button
           type="button"
           className={styles.picture}
-          aria-label={`${translate('sessions.terminal_more')} ${more}`}
+          aria-label={translate('ui.list.show_more', { n })}
           onClick={showMore}
         >
-          {more}
+          {`+${n}`}
         </button>
       )}
     </div>

@@ -30,7 +30,7 @@ export const AdditionsTable = ({ label, rows }: { label: string; rows: readonly 
               <Button
                 variant="ghost"
                 data-size="compact"
-                aria-label={`${translate('plugins.open')} ${id || label}`}
+                aria-label={translate('plugins.open_named', { name: id || label })}
                 onClick={open}
               >
                 {translate('plugins.open')}

@@ -87,9 +87,9 @@ export function ReceiptCard({ receipt, name, ways, isLatest }: ReceiptCardProps)
       <small className="cut" data-worker-route={model ? '' : undefined}>
         {inLine(
           task,
-          `${translate('fleet.board.attempts')} ${formatNumber(attempt)}`,
+          translate('fleet.board.attempts', { n: formatNumber(attempt) }),
           scored,
-          model && `${translate('fleet.receipt.route')} ${model}`,
+          model && translate('fleet.receipt.route', { model }),
           worker,
         )}
       </small>

@@ -64,7 +64,7 @@ export function WorkerCard({
   const error = problem ?? sessions.problems[`worker:${id}`] ?? worker.last_error
   const tag = agentTag(worker)
   const doing = event ? event.label : (now?.latest_message ?? now?.result_summary ?? objective)
-  const steps = now?.steps_taken ? `${translate('fleet.board.steps')} ${formatNumber(now.steps_taken)}` : null
+  const steps = now?.steps_taken ? translate('fleet.board.steps', { n: formatNumber(now.steps_taken) }) : null
 
   async function act(action: FleetWorkerAction) {
     if (busy) return

@@ -262,7 +262,7 @@ function MailRow({ mail, from, to, busy, onBusy, onChanged }: MailRowProps) {
         {inLine(
           from !== sender.display_label && from,
           translate(mode === 'wake_at_safe_boundary' ? 'fleet.board.wake_toggle' : 'fleet.board.queue_only'),
-          attempts > 0 && `${translate('fleet.board.attempts')} ${formatNumber(attempts)}`,
+          attempts > 0 && translate('fleet.board.attempts', { n: formatNumber(attempts) }),
         )}
       </small>
       <span className={styles.doings}>

@@ -25,6 +25,11 @@ import { installLanguage } from './language.ts'
 import { googleRouteNote, modelDetailsFromFacts, priceText } from './modelDetails.ts'
 import { findSetupCommand, normalizeSetupPackage, parseSetupCommand } from './setupCommands.ts'
 
+vi.mock('#renderer/foundation/texts/files.ts', () => ({
+  spokenLocales: ['en', 'cs', 'de', 'sv'],
+  fetchTexts: () => null,
+}))
+
 beforeEach(() => localStorage.clear())
 
 describe('what can be offered', () => {
@@ -206,7 +211,10 @@ it('speaks the chosen language, or one of the system’s', async () => {
   writePref('locale', 'de')
   writePref('locale', null)
   await expect.poll(() => [getLocale(), document.documentElement.lang]).toEqual(['sv', 'sv'])
-  expect(heard).toEqual(['cs', 'sv'])
+  // Nobody has written its texts yet.
+  writePref('locale', 'hi')
+  await expect.poll(getLocale).toBe('en')
+  expect(heard).toEqual(['cs', 'sv', 'en'])
 })
 
 it('copies when somebody presses a button, which keeps the focus', async () => {

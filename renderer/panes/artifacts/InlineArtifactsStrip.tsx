@@ -20,7 +20,7 @@ export function InlineArtifactsStrip({ items }: { items: readonly StripArtifact[
   const [isWhole, setWhole] = useState(false)
   if (!threadId || !isPaneAvailable('artifacts', layout)) return null
   const shown = isWhole ? items : items.slice(0, most)
-  const more = `+${formatNumber(items.length - shown.length)}`
+  const n = formatNumber(items.length - shown.length)
   return (
     <fieldset className={styles.made} aria-label={translate('artifacts.title')} data-inline-artifacts="">
       {shown.map(({ path, name, dir, kind }) => (
@@ -28,7 +28,7 @@ export function InlineArtifactsStrip({ items }: { items: readonly StripArtifact[
           key={path}
           type="button"
           title={path}
-          aria-label={`${translate('artifacts.open')} ${name} · ${translate('artifacts.title')}`}
+          aria-label={translate('artifacts.open_named', { name })}
           data-inline-artifact={path}
           data-artifact-kind={kind}
           onClick={() => openArtifactsPanel(openPane, fileArtifactId(threadId, path))}
@@ -41,11 +41,11 @@ export function InlineArtifactsStrip({ items }: { items: readonly StripArtifact[
       {shown.length < items.length && (
         <button
           type="button"
-          aria-label={`${translate('sessions.terminal_more')} ${more}`}
+          aria-label={translate('ui.list.show_more', { n })}
           data-inline-artifact-more=""
           onClick={() => setWhole(true)}
         >
-          {more}
+          {`+${n}`}
         </button>
       )}
     </fieldset>

@@ -72,7 +72,11 @@ export function CommandModelsSection({ refreshes }: { refreshes: number }): Reac
   return (
     <CommandSection
       title={translate('command.models')}
-      line={`${translate('command.models.line')}${source && shown.length > 0 ? ` ${source}.` : ''}`}
+      line={
+        source && shown.length > 0
+          ? translate('command.models.line_source', { source })
+          : translate('command.models.line')
+      }
       actions={
         load.kind === 'ready' && (
           <>

@@ -20,17 +20,16 @@ import { TranscriptDetailRow } from './TranscriptDetailRow.tsx'
 import { VoiceRows } from './VoiceRows.tsx'
 import { VuzezOnScreenRow } from './VuzezOnScreenRow.tsx'
 
-/** Each from a file of its own: the small window, the voice, the water. */
-const vuzezRows = {
-  vuzez_on_screen: <VuzezOnScreenRow />,
-  vuzez_voice: <VoiceRows />,
-  ocean_life: <OceanLifeRow />,
-  vuzez_visits: <VuzezVisitsRow />,
-  ocean_soundscape: <OceanSoundscapeRow />,
-}
-
 export function AppearancePage(): ReactNode {
   useLocale()
+  // Made here: an element that stays the same isn't drawn again in another language.
+  const vuzezRows = {
+    vuzez_on_screen: <VuzezOnScreenRow />,
+    vuzez_voice: <VoiceRows />,
+    ocean_life: <OceanLifeRow />,
+    vuzez_visits: <VuzezVisitsRow />,
+    ocean_soundscape: <OceanSoundscapeRow />,
+  }
   return (
     <>
       <RowsSection title="settings.section.chat" rows={{ transcript_detail: <TranscriptDetailRow /> }} ofEngine />

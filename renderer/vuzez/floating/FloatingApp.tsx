@@ -149,7 +149,11 @@ export function FloatingApp(): ReactNode {
           data-floating-hide=""
         />
         <Control
-          label={`${translate('floating.activity')}${rows.length > 0 ? ` (${formatNumber(rows.length)})` : ''}`}
+          label={
+            rows.length > 0
+              ? translate('floating.activity_count', { n: formatNumber(rows.length) })
+              : translate('floating.activity')
+          }
           icon={
             <>
               {rows.length > 0 && <span>{formatNumber(rows.length)}</span>}

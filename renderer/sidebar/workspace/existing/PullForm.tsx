@@ -1,6 +1,6 @@
 import { type ReactNode, type Ref, useState } from 'react'
 import type { PullRequestLookup } from '#core/records/pullRequests.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input } from '#renderer/kit/field/Input.tsx'
@@ -54,12 +54,15 @@ export function PullForm({ disabled, ref, onChange, onFind }: PullFormProps): Re
 export function FoundPull({ lookup }: { lookup: PullRequestLookup }): ReactNode {
   if (lookup.kind === 'invalid') return <Notice tone="warning">{translate('workspace.open.pull_invalid')}</Notice>
   if (lookup.kind === 'unavailable') return <Notice tone="warning">{translate('workspace.open.pull_missing')}</Notice>
-  const { number, title, state, branch, crossRepository, worktree, local } = lookup
+  const { number, title, branch, crossRepository, worktree, local } = lookup
+  const word = lookup.state.toLowerCase()
+  const key = `workspace.open.pull_state.${word}`
+  const state = hasTranslation(key) ? translate(key) : word
   return (
     <section className={styles.found} data-pull-found={number}>
       <PullRequestIcon />
       <h3 dir="auto">{title}</h3>
-      <p>{translate('workspace.open.pull_line', { state: state.toLowerCase(), branch })}</p>
+      <p>{translate('workspace.open.pull_line', { state, branch })}</p>
       {!worktree && crossRepository && <p data-pull-fork="">{translate('workspace.open.pull_fork', { number })}</p>}
       {!worktree && !crossRepository && local && <p>{translate('workspace.open.pull_local')}</p>}
     </section>
