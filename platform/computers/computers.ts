@@ -119,13 +119,14 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
     const { awakeSeconds = 0 } = load(id) ?? {}
     const stoppedAt = new Date(clock.now()).toISOString()
     const seconds = Math.round((clock.elapsed() - own.since) / 1000)
-    change(id, { status: 'off', stoppedAt, awakeSeconds: awakeSeconds + seconds })
+    // One that was lost may be wanted again; whoever hears of it decides.
+    change(id, { status: own.isStopped ? 'off' : 'on', stoppedAt, awakeSeconds: awakeSeconds + seconds })
     if (!own.isStopped) lost.tell(id)
   }
 
   async function stop(id: string) {
     const own = running.get(id)
-    if (!own) return
+    if (!own) return change(id, { status: 'off' })
     own.isStopped = true
     await own.machine.stop()
     hasEnded(id, own.machine)
@@ -163,7 +164,9 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
       return id
     },
     load,
-    isStarting: (id: string) => starting.has(id),
+    isStarting: (id: string) => starting.has(id) || (load(id)?.status === 'on' && !running.has(id)),
+    /** Nobody has stopped it. */
+    isWanted: (id: string) => (load(id) ?? { status: 'off' }).status !== 'off',
     of: ({ id }: Person) =>
       store
         .all<{ json: string }>('select json from computers where owner = ? order by rowid', id)

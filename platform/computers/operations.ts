@@ -46,7 +46,7 @@ export function createOperations({ store, conversations, computers, talk, files 
     ok({ threadId: id, computerId: computer, runtimeThreadId: talk.lineOf(id)?.thread ?? null, ...more })
 
   /** Whoever has begun what runs may steer and stop it, and so may the owner. */
-  function controls({ conversation, by, role }: Asked) {
+  function controls({ conversation, by, role }: Pick<Asked, 'conversation' | 'by' | 'role'>) {
     const turn = talk.lineOf(conversation.id)?.turn ?? ''
     const author = store.get<{ person: string }>('select person from messages where turn = ?', turn)?.person
     return role === 'owner' || author === by.id
@@ -145,7 +145,8 @@ export function createOperations({ store, conversations, computers, talk, files 
       if (role !== 'owner') return notAllowed
       const path = `/v1/providers/${encodeURIComponent(String(request.provider))}/key`
       const answer = await ask(machine, 'PUT', path, { key: request.key, scope: 'session' })
-      if (answer?.body?.error?.code === 'key_rejected') return problem(422, 'session_computer_request_invalid')
+      if (['key_rejected', 'key_forbidden'].includes(answer?.body?.error?.code))
+        return problem(422, 'session_computer_request_invalid')
       return isDone(answer) ? answerFor(conversation, { result: answer.body }) : refused(answer)
     },
     publish: async ({ role }) =>
@@ -187,6 +188,7 @@ export function createOperations({ store, conversations, computers, talk, files 
       talk.drop(entry, by, 'dropped')
       return done('dropped')
     }
+    if (!controls({ conversation, by, role })) return notAllowed
     return talk.steer(entry).then((turn) => (turn ? done('steered') : problem(409, 'turn_not_running')))
   }
 

@@ -21,9 +21,16 @@ export function computerRoutes(needs: ComputerRoutesNeeds): (Route | OpenRoute)[
   const statusOf = ({ id, status }: Computer) =>
     computers.isStarting(id) ? 'creating' : { on: 'running', off: 'suspended', failed: 'failed' }[status]
 
+  const usageOf = ({ id, status, stoppedAt, isErased }: Computer) => ({
+    ...{ computerId: id, lastStoppedAt: stoppedAt, ...(isErased && { diskErased: true }) },
+    ...(status === 'failed' && {
+      lastFailure: { code: 'computer_vm_start_failed', retryable: true, diskLost: false },
+    }),
+  })
+
   const shown = (computer: Computer, name: string | undefined) => ({
     ...{ id: computer.id, name: name ?? '', status: statusOf(computer), updatedAt: computer.updatedAt },
-    usage: { awakeSeconds: computer.awakeSeconds },
+    usage: { ...usageOf(computer), awakeSeconds: computer.awakeSeconds },
     environment: computer.environment && { id: computer.environment, branch: computer.branch },
   })
 
@@ -63,14 +70,7 @@ export function computerRoutes(needs: ComputerRoutesNeeds): (Route | OpenRoute)[
     {
       method: 'GET',
       path: '/api/computers/{id}/usage',
-      handle: own((_, { id, status, stoppedAt, isErased }) =>
-        ok({
-          ...{ computerId: id, lastStoppedAt: stoppedAt, ...(isErased && { diskErased: true }) },
-          ...(status === 'failed' && {
-            lastFailure: { code: 'computer_vm_start_failed', retryable: true, diskLost: false },
-          }),
-        }),
-      ),
+      handle: own((_, computer) => ok(usageOf(computer))),
     },
     {
       method: 'POST',

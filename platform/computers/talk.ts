@@ -61,6 +61,8 @@ export interface TalkNeeds {
 
 const againMs = 250
 const restMs = 5_000
+/** Until what was refused is tried again, or a computer that did not start. */
+const laterMs = 30_000
 const restartsAMinute = 20
 const cut = (words: string) => words.slice(0, 200)
 const isEndOfItem = /^item\.(completed|failed|interrupted|canceled)$/
@@ -71,6 +73,8 @@ export function createTalk({ store, people, clock, conversations, computers, log
   /** Who waits to hear what became of a message, and why some were refused. */
   const awaited = new Map<string, Told | null>()
   const restarts = new Map<string, number[]>()
+  /** By conversation or computer. */
+  const planned = new Map<string, () => void>()
   let isClosed = false
 
   /** One thing after the other, for each conversation. */
@@ -94,6 +98,13 @@ export function createTalk({ store, people, clock, conversations, computers, log
     )
   const message = (id: string) => store.get<Message>('select * from messages where id = ?', id)
   const isBusy = (id: string) => Boolean(lineOf(id)?.turn) || nextOf(id) !== undefined
+  /** The turn that has ended last, as far as it has been told. */
+  const endedOf = (id: string) =>
+    store.get<{ turn: string }>(
+      `select json ->> '$.event.turn_id' as turn from envelopes
+       where conversation = ? and json ->> '$.event.event' = 'turn.completed' order by cursor desc limit 1`,
+      id,
+    )?.turn
   const on = (computer: string) =>
     store.all<{ id: string }>('select id from conversations where computer = ?', computer).map(({ id }) => id)
 
@@ -184,6 +195,16 @@ export function createTalk({ store, people, clock, conversations, computers, log
     store.run('update conversations set thread = ? where id = ?', thread, id)
   }
 
+  /** Once, however often it is wanted meanwhile. */
+  function later(id: string, ms: number, act: () => void) {
+    planned.get(id)?.()
+    const end = clock.after(ms, () => {
+      planned.delete(id)
+      if (!isClosed) act()
+    })
+    planned.set(id, end)
+  }
+
   /** Hands over the next message, unless the agent is at work. */
   const hand = (id: string) => inTurn(id, () => handNext(id))
 
@@ -200,18 +221,31 @@ export function createTalk({ store, people, clock, conversations, computers, log
     const isRunning = answer?.status === 409 && answer.body?.error?.code === 'thread_running'
     if (!answer || answer.status >= 500 || isRunning) {
       store.run('update messages set state = ? where n = ?', next.state === 'waiting' ? 'waiting' : 'new', next.n)
-      if (!isRunning) clock.after(againMs * 4, () => void hand(id))
+      if (!isRunning) later(id, againMs * 4, () => void hand(id))
       return
     }
     const turn = answer.body?.turn?.id ?? answer.body?.id
-    if (answer.status < 300 && typeof turn === 'string') taken(next, turn)
-    else drop(next, people.find(next.person), 'refused')
-    if (awaited.has(next.id)) awaited.set(next.id, answer)
+    if (answer.status < 300 && typeof turn === 'string') {
+      taken(next, turn)
+      // Nobody will tell any more that it is over.
+      if (!lineOf(id)?.turn) void hand(id)
+    } else if (awaited.has(next.id)) {
+      awaited.set(next.id, answer)
+      drop(next, people.find(next.person), 'refused')
+    } else {
+      // Nobody else has these words by now.
+      log(`${id}: a message was refused with ${answer.status} and waits.`)
+      if (next.state === 'waiting') store.run("update messages set state = 'waiting' where n = ?", next.n)
+      else store.write(() => announce(next))
+      later(id, laterMs, () => void hand(id))
+    }
   }
 
   async function begins({ id, json }: Message, { machine, thread }: Way) {
     const { prompt, model, effort, images, files } = JSON.parse(json) as Said
-    if (model) await ask(machine, 'PATCH', `/v1/threads/${thread}`, model)
+    const chosen = model && (await ask(machine, 'PATCH', `/v1/threads/${thread}`, model))
+    // Nobody else answers instead.
+    if (chosen === null || (chosen && chosen.status >= 300)) return chosen
     if (files?.length) await ask(machine, 'POST', `/v1/threads/${thread}/named-files`, { paths: files })
     return ask(machine, 'POST', `/v1/threads/${thread}/turns`, {
       ...{ prompt, operation_key: id, client: 'web' },
@@ -226,7 +260,8 @@ export function createTalk({ store, people, clock, conversations, computers, log
       store.run("update messages set state = 'taken', turn = ? where n = ?", isSteer ? null : turn, n)
       const { prompt } = JSON.parse(json) as Said
       if (!isSteer) {
-        store.run('update conversations set turn = ?, preview = ? where id = ?', turn, cut(prompt), conversation)
+        const runs = endedOf(conversation) === turn ? null : turn
+        store.run('update conversations set turn = ?, preview = ? where id = ?', runs, cut(prompt), conversation)
       }
       const mode = isSteer ? { mode: 'steer' } : {}
       tellOf(conversation, 'queue.started', id, people.find(person), { engineTurnId: turn, ...mode })
@@ -238,6 +273,8 @@ export function createTalk({ store, people, clock, conversations, computers, log
       store.run("update messages set state = 'dropped' where n = ?", n)
       tellOf(conversation, 'queue.dropped', id, by, { reason })
     })
+    // Others may wait behind it.
+    void hand(conversation)
   }
 
   function tellOf(id: string, type: string, entryId: string, person: Person | null, more: object) {
@@ -285,9 +322,13 @@ export function createTalk({ store, people, clock, conversations, computers, log
   // What was cut is told by the Engine itself, once it is there again; and what waits has to go out.
   function resume(computer: string) {
     const lately = (restarts.get(computer) ?? []).filter((at) => clock.elapsed() - at < 60_000)
-    if (!on(computer).some(isBusy) || lately.length >= restartsAMinute) return
+    if (!on(computer).some(isBusy)) return computers.leave(computer)
+    const again = () => later(computer, laterMs, () => computers.isWanted(computer) && resume(computer))
+    if (lately.length >= restartsAMinute) return again()
     restarts.set(computer, [...lately, clock.elapsed()])
-    void computers.start(computer)
+    void computers.start(computer).then((state) => {
+      if (state === 'limit' || state === 'failed') again()
+    })
   }
   computers.onLost(resume)
 
@@ -304,10 +345,7 @@ export function createTalk({ store, people, clock, conversations, computers, log
     message,
     /** Goes on with what the platform left unfinished when it ended. */
     resume() {
-      for (const computer of computers.left()) {
-        computers.leave(computer)
-        resume(computer)
-      }
+      for (const computer of computers.left()) resume(computer)
     },
     /** Called within a write. Answers the message; `hand` then brings it over. */
     say(id: string, person: Person, said: Said, key: string): Message {
@@ -346,6 +384,7 @@ export function createTalk({ store, people, clock, conversations, computers, log
     },
     async close() {
       isClosed = true
+      for (const end of [...planned.values()]) end()
       for (const end of ends.values()) end.abort()
       await Promise.all(under.values())
     },

@@ -15,6 +15,7 @@ const keyRefusals = new Map<string, KeyOutcome>([
   ['409 membership_revision_stale', 'stale'],
   ['428 membership_revision_required', 'stale'],
   ['422 membership_revision_invalid', 'stale'],
+  ['409 session_computer_unavailable', 'other'],
   ['401 auth_required', 'not_allowed'],
   ['401 auth_session_revoked', 'not_allowed'],
   ['403 api_key_scope_denied', 'not_allowed'],

@@ -1,0 +1,111 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startPlatform } from '#platform/platform.ts'
+import { signInAs } from '#platform/testing/person.ts'
+
+/** A computer whose Engine does what a test says, and loses answers. */
+async function oddComputer() {
+  const turns = new Map<string, string>()
+  let events: ServerResponse | null = null
+  let seq = 0
+  const engine = {
+    /** What the next questions are answered with. */
+    model: 200,
+    turn: 200 as number | 'lost',
+    end(turn: string) {
+      for (const event of ['turn.started', 'turn.completed']) {
+        const told = { seq: seq + 1, previous_seq: seq || null, event, turn_id: turn }
+        seq++
+        events!.write(`data: ${JSON.stringify(told)}\n\n`)
+      }
+    },
+  }
+  const server = createServer(async (request, response) => {
+    const say = (status: number, body: object) => response.writeHead(status).end(JSON.stringify(body))
+    const refuse = (status: number) => say(status, { error: { code: 'refused_there' } })
+    let text = ''
+    for await (const piece of request) text += piece
+    if (request.url!.includes('/events')) {
+      events = response
+      return response.writeHead(200).flushHeaders()
+    }
+    if (request.method === 'PATCH') return engine.model === 200 ? say(200, {}) : refuse(engine.model)
+    if (request.url === '/v1/threads') return say(200, { thread: { id: 'there' } })
+    if (!request.url!.endsWith('/turns')) return refuse(404)
+    if (typeof engine.turn === 'number' && engine.turn !== 200) return refuse(engine.turn)
+    const { operation_key: key } = JSON.parse(text)
+    const turn = turns.get(key) ?? `turn-${turns.size + 1}`
+    turns.set(key, turn)
+    if (engine.turn === 200) return say(200, { turn: { id: turn } })
+    engine.turn = 200
+    engine.end(turn)
+    response.destroy()
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  onTestFinished(() => void server.close(), 1)
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const launch = async () => {
+    let end = () => {}
+    const ended = new Promise<void>((done) => (end = done))
+    const stop = async () => {
+      server.closeAllConnections()
+      end()
+    }
+    return { url, token: 'x', project: '/p', files: '/f', ended, sleep() {}, wake() {}, stop }
+  }
+  return { engine, launch }
+}
+
+test('no message is lost, stuck or answered by another model, whatever the computer says to it', async () => {
+  const { engine, launch } = await oddComputer()
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  const complaints: string[] = []
+  const platform = await startPlatform({ folder, launch, log: (line) => complaints.push(line) })
+  onTestFinished(async () => {
+    await platform.stop()
+    rmSync(folder, { recursive: true })
+  })
+  async function person(name: string) {
+    const { accessToken } = await signInAs(name, platform.url)
+    return async (method: string, path: string, body?: object) => {
+      const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
+      const answer = await fetch(platform.url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
+      // biome-ignore lint/suspicious/noExplicitAny: each question knows its answer
+      return { status: answer.status, ...((await answer.json()) as any) }
+    }
+  }
+  const [ada, ben] = [await person('Ada'), await person('Ben')]
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  const operate = (who: typeof ada, kind: string, request: object) =>
+    who('POST', `/v1/threads/${id}/computer`, { operation: { kind, request }, membershipRevision: 1 })
+  const say = (who: typeof ada, prompt: string, more: object = {}) =>
+    operate(who, 'turn', { prompt, operation_key: prompt, ...more })
+
+  engine.model = 422
+  expect(await say(ada, 'first', { model: 'm2' })).toMatchObject({ status: 422, error: { code: 'refused_there' } })
+  engine.model = 200
+  // Its turn is over before anybody hears that it was taken.
+  engine.turn = 'lost'
+  await say(ada, 'first', { model: 'm2' })
+  await expect.poll(() => say(ada, 'first')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-1' } })
+  expect(await say(ada, 'second')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-2' } })
+
+  await ada('POST', `/v1/threads/${id}/people`, { email: 'ben@ridavuz.test', role: 'member' })
+  const [invite] = (await ben('GET', '/v1/invites')).invites
+  await ben('POST', `/v1/invites/${invite.id}/join`)
+  const { queued } = await say(ben, 'third')
+  expect(queued.state).toBe('queued')
+  const intoAdas = { action: 'steer', entryId: queued.entryId }
+  expect(await operate(ben, 'queue', intoAdas)).toMatchObject({ status: 403 })
+  engine.turn = 422
+  engine.end('turn-2')
+  await expect.poll(() => complaints.join()).toContain('refused with 422 and waits')
+  engine.turn = 200
+  expect(await say(ada, 'fourth')).toMatchObject({ queued: { state: 'queued' } })
+  expect(await say(ben, 'third')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-3' } })
+})
