@@ -41,6 +41,8 @@ export interface PlatformOptions {
   clock?: Clock
   /** How long a key for requests lasts. */
   accessMs?: number
+  /** What programs must show to begin a sign-in. Cloud computers reach this address too, and don't know it. */
+  entry?: string | null
   log?(line: string): void
 }
 
@@ -53,6 +55,7 @@ export async function startPlatform({
   look = null,
   clock = systemClock,
   accessMs,
+  entry = null,
   log = console.error,
 }: PlatformOptions = {}) {
   const store = openStore(folder)
@@ -77,7 +80,7 @@ export async function startPlatform({
     handle: () => ok({ status: 'ok', service: 'ridavuz-platform' }),
   }
   const server = createPlatformServer({
-    ...{ store, clock, personOf: sessions.personOf, log },
+    ...{ store, clock, personOf: sessions.personOf, entry, log },
     routes: [
       health,
       ...attempts.routes,

@@ -25,7 +25,7 @@ async function createWorld(more: Partial<AccountNeeds> = {}) {
   const folder = temporaryFolder()
   const shell = createFakeShell({ now: Date.now() })
   const { clock } = shell
-  const platform = await startPlatform({ clock })
+  const platform = await startPlatform({ clock, entry: 'known here' })
   onTestFinished(() => platform.stop())
   const settings = join(folder, 'config.toml')
   writeFileSync(settings, `platform_url = "${platform.url}"\n`)
@@ -54,7 +54,7 @@ async function createWorld(more: Partial<AccountNeeds> = {}) {
     fetch: fetchOrNot,
     send: sendByFetch(fetchOrNot),
     random: randomBytes,
-    environment: { RIDAVUZ_PLATFORM_URL: platform.url },
+    environment: { RIDAVUZ_PLATFORM_URL: platform.url, RIDAVUZ_PLATFORM_ENTRY: 'known here' },
     build: { packaged: false },
     texts: { hostTranslate: (key) => HOST_CATALOG[key], currentLocale: () => 'en' },
     secrets,
@@ -510,6 +510,15 @@ test('no key, code or verifier shows anywhere', async () => {
   for (const secret of seen) expect(JSON.stringify([lines, states])).not.toContain(secret)
   expect(new Set(seen).size).toBe(6)
   expect(pages().join()).not.toMatch(/code|verifier/)
+})
+
+test('a program that does not know how to enter, as in a cloud computer, gets nobody’s key', async () => {
+  const { platform } = await createWorld()
+  for (const path of ['/api/dev/sign-in', '/api/desktop/auth/start']) {
+    const headers = { 'content-type': 'application/json', 'x-ridavuz-entry': 'guessed' }
+    const answer = await fetch(platform.url + path, { method: 'POST', headers, body: '{"hint":"Ada"}' })
+    expect([answer.status, await answer.text()]).toEqual([403, expect.stringContaining('entry_required')])
+  }
 })
 
 test('for recorded work without a platform signing in is unavailable', async () => {

@@ -1,4 +1,5 @@
 /** Where the platform is, and how the host speaks with it: without cookies, and never sent on to somewhere else. */
+import { entryHeader } from '#core/routes/platform.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
 import type { Environment } from '#main/run/run.ts'
 
@@ -25,7 +26,13 @@ export function createPlatform({ environment, build, fetch }: PlatformNeeds) {
   const { packaged, accounts } = build
   const installed = accounts ? new URL(platformApiOrigin) : null
   const base = packaged ? installed : namedPlatform(environment.RIDAVUZ_PLATFORM_URL)
-  const platformFetch: Fetch = (url, options) => fetch(url, { ...options, credentials: 'omit', redirect: 'error' })
+  const entry = base && !packaged && isLocalOrigin(base) ? environment.RIDAVUZ_PLATFORM_ENTRY?.trim() : undefined
+  const platformFetch: Fetch = (url, options) => {
+    const headers = new Headers(options?.headers)
+    const isOurs = entry && URL.parse(String(url))?.origin === base?.origin
+    if (isOurs) headers.set(entryHeader, entry)
+    return fetch(url, { ...options, ...(isOurs && { headers }), credentials: 'omit', redirect: 'error' })
+  }
 
   return {
     /** Null without a platform, and then without accounts. */

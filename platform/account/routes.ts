@@ -41,6 +41,7 @@ export function accountRoutes({ store, people, sessions, clock }: AccountRoutesN
     {
       // For hosts that play back recorded work: no browser, and no Engine that could keep an account.
       open: true,
+      isEntry: true,
       method: 'POST',
       path: '/api/dev/sign-in',
       handle({ body }) {

@@ -13,6 +13,8 @@ export interface Route {
 /** A route that also answers who is not signed in. */
 export interface OpenRoute extends Omit<Route, 'handle' | 'open'> {
   open: true
+  /** It begins a sign-in: only programs of this computer's own people may, and no cloud computer. */
+  isEntry?: true
   handle(asked: Omit<Asked, 'person'>): Answer | Promise<Answer>
 }
 

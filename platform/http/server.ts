@@ -1,6 +1,8 @@
 /** Answers requests over HTTP: finds the route, sees who asks, and lets a repeated change happen once. */
+import { createHash, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { Clock } from '#core/clock.ts'
+import { entryHeader } from '#core/routes/platform.ts'
 import { createMatcher } from '#core/routes/match.ts'
 import type { Person } from '#platform/account/people.ts'
 import type { Store } from '#platform/store/store.ts'
@@ -13,12 +15,14 @@ export interface ServerNeeds {
   routes: (Route | OpenRoute)[]
   /** Whose key it is; null when it is nobody's any more. */
   personOf(key: string): Person | null
+  /** What whoever begins a sign-in must show; null where anybody may. */
+  entry: string | null
   log(line: string): void
 }
 
 const largestBody = 32 * 1024 * 1024
 
-export function createPlatformServer({ store, clock, routes, personOf, log }: ServerNeeds) {
+export function createPlatformServer({ store, clock, routes, personOf, entry, log }: ServerNeeds) {
   const find = createMatcher(routes)
   const once = createRepeats({ store, clock })
 
@@ -32,6 +36,8 @@ export function createPlatformServer({ store, clock, routes, personOf, log }: Se
     const match = find(method, pathname)
     if (!match) return notFound
     const { route, params } = match
+    if (route.open && route.isEntry && entry !== null && !isSame(headers[entryHeader], entry))
+      return problem(403, 'entry_required')
     const body = await readBody(request)
     if (!body) return problem(400, 'invalid_body')
     const asked = { params, query, headers, body, signal }
@@ -56,6 +62,10 @@ export function createPlatformServer({ store, clock, routes, personOf, log }: Se
     response.end()
   })
 }
+
+const digest = (text: string) => createHash('sha256').update(text).digest()
+const isSame = (shown: string | string[] | undefined, entry: string) =>
+  typeof shown === 'string' && timingSafeEqual(digest(shown), digest(entry))
 
 /** Null when it is neither a JSON record nor a form, or too large. */
 async function readBody(request: IncomingMessage): Promise<Record<string, unknown> | null> {

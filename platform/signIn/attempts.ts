@@ -58,6 +58,7 @@ export function createAttempts({ people, sessions, clock, origin }: AttemptsNeed
   const routes: OpenRoute[] = [
     {
       open: true,
+      isEntry: true,
       method: 'POST',
       path: '/api/desktop/auth/start',
       handle({ body }) {

@@ -3,9 +3,13 @@
  * says where it listens and runs until it is told to end, or until the program that started it and holds a channel to it
  * is gone.
  */
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
 import { systemClock } from '#core/clock.ts'
+import { platformTokenPrefix } from '#core/secrets/redact.ts'
 import { createLaunch } from '#platform/computers/machine.ts'
 import { startPlatform } from '#platform/platform.ts'
 
@@ -14,12 +18,25 @@ const { port = '0', ...given } = parseArgs({
   options: { port: text, folder: text, engine: text, settings: text },
 }).values
 
+/** Programs find it in this file, which no cloud computer sees. */
+function entryOf(folder: string) {
+  const file = join(folder, 'entry')
+  if (!existsSync(file)) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    const entry = `${platformTokenPrefix}_entry_${randomBytes(32).toString('base64url')}`
+    writeFileSync(`${file}.new`, entry, { mode: 0o600 })
+    renameSync(`${file}.new`, file)
+  }
+  return readFileSync(file, 'utf8')
+}
+
 try {
   const { folder = null, engine, settings = null } = given
   const about = { settings, environment: process.env, clock: systemClock, log: console.error }
   const launch = engine ? await createLaunch({ program: engine, ...about }) : null
   const look = fileURLToPath(new URL('look', import.meta.url))
-  const platform = await startPlatform({ port: Number(port), folder, launch, look })
+  const entry = folder && entryOf(folder)
+  const platform = await startPlatform({ port: Number(port), folder, launch, look, entry })
   const end = () => void platform.stop().finally(() => process.exit(0))
   process.on('disconnect', end)
   process.on('SIGTERM', end)

@@ -43,11 +43,13 @@ export async function platformReady({ RIDAVUZ_PLATFORM_URL, RIDAVUZ_PLATFORM_FIL
   mkdirSync(kept, { recursive: true })
   const url = RIDAVUZ_PLATFORM_URL?.trim() || (await startPlatform())
   if (!url) return {}
-  if (RIDAVUZ_PLATFORM_FILE) return { RIDAVUZ_PLATFORM_URL: url }
+  const entry = !RIDAVUZ_PLATFORM_URL?.trim() && read(join(kept, 'data/entry'))
+  const found = { RIDAVUZ_PLATFORM_URL: url, ...(entry && { RIDAVUZ_PLATFORM_ENTRY: entry }) }
+  if (RIDAVUZ_PLATFORM_FILE) return found
   // A file for each platform: another start may use another one, and Engines look again and again.
   const settings = join(kept, `${encodeURIComponent(url)}.toml`)
   writeFileSync(settings, `platform_url = ${JSON.stringify(url)}\n`)
-  return { RIDAVUZ_PLATFORM_URL: url, RIDAVUZ_PLATFORM_FILE: settings }
+  return { ...found, RIDAVUZ_PLATFORM_FILE: settings }
 }
 
 /**

@@ -1,3 +1,6 @@
+/** Shows a platform on this computer that a sign-in is begun by one of its person's own programs. */
+export const entryHeader = 'x-ridavuz-entry'
+
 /** What pages may ask of the platform: each path with its methods. `{id}` stands for one segment. */
 export const platformRoutes = {
   // Person, files and providers

@@ -18,7 +18,7 @@ export const SECRET_PATTERNS: readonly { shape: RegExp; keep?: string }[] = [
   { shape: /\bgithub_pat_\w{20,}/g },
   { shape: /\bglpat-[\w-]{16,}/g },
   { shape: /\bnpm_[A-Za-z0-9]{20,}/g },
-  { shape: new RegExp(`\\b${platformTokenPrefix}_(?:key|refresh)_[\\w-]{16,}`, 'g') },
+  { shape: new RegExp(`\\b${platformTokenPrefix}_(?:key|refresh|entry)_[\\w-]{16,}`, 'g') },
   // Chat, cloud.
   { shape: /\bxox[abpors]-[A-Za-z0-9-]{10,}/g },
   { shape: /\bxapp-\d-[A-Za-z0-9-]+/g },
