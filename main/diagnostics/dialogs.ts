@@ -29,7 +29,7 @@ export function createDiagnosticsDialogs(needs: DiagnosticsDialogsNeeds) {
   const reloading = new WeakSet<Page>()
   let appErrorShown = false
 
-  /** The texts are made when the language of the window is known. */
+  /** Its texts are made each time it shows: the language can have changed since. */
   async function showDiagnosticsDialog(on: ShellWindow | null, box: () => MessageBox): Promise<number> {
     const window = on && !on.closed ? on : windowInSight(shell.windows)
     return shell.dialogs.message(window?.closed ? null : window, { title: 'Ridavuz', ...box() })
