@@ -32,6 +32,8 @@ test('a routine that is half written is there again after Escape, and is made on
   await button('New automation').first().click()
   await expect.element(field('Name')).toHaveValue('Brief')
   await expect.element(field('Instructions')).toHaveValue('Say what changed')
+  const fields = [...document.querySelectorAll('[data-routine-form] :is(input, textarea, [role="combobox"], button)')]
+  expect(fields.slice(-2).map(({ textContent }) => textContent)).toEqual(['Cancel', 'Create automation'])
   engine.answer = () => lost
   await button('Create automation').click()
   await expect.element(page.getByText('That didn’t work')).toBeVisible()

@@ -194,15 +194,6 @@ function Fields({ saved }: { saved: Automation | null }) {
 
   const head = (
     <>
-      {/* Seen at the far end. Tab leads from the name to the instructions, or their first blank would press Cancel. */}
-      <span className={styles.ways}>
-        <Button variant="ghost" data-routine-cancel="" onClick={cancel}>
-          {translate('action.cancel')}
-        </Button>
-        <Button type="submit" variant="primary" loading={busy} disabled={!isComplete} data-routine-save="">
-          {translate(saved ? 'routines.form.save' : 'routines.form.create')}
-        </Button>
-      </span>
       <input
         ref={nameField}
         className={styles.name}
@@ -221,7 +212,7 @@ function Fields({ saved }: { saved: Automation | null }) {
   )
   const hasNoRights = !saved || !(saved.allow_shell || saved.trust_mode || saved.auto_approve)
   return (
-    <form onSubmit={submit} onKeyDown={hearKey} data-routine-form="">
+    <form className={styles.form} onSubmit={submit} onKeyDown={hearKey} data-routine-form="">
       <Sheet head={head}>
         <div className={styles.apart}>
           <section className={styles.wish} aria-labelledby={titleId}>
@@ -262,6 +253,15 @@ function Fields({ saved }: { saved: Automation | null }) {
           </div>
         </div>
       </Sheet>
+      {/* Seen at the end of the head, and reached after the last field. */}
+      <span className={styles.ways}>
+        <Button variant="ghost" data-routine-cancel="" onClick={cancel}>
+          {translate('action.cancel')}
+        </Button>
+        <Button type="submit" variant="primary" loading={busy} disabled={!isComplete} data-routine-save="">
+          {translate(saved ? 'routines.form.save' : 'routines.form.create')}
+        </Button>
+      </span>
     </form>
   )
 }
