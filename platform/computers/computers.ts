@@ -186,6 +186,8 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
       }
       return own.machine
     },
+    /** One that stands still goes on doing so. */
+    isAsleep: (id: string) => running.get(id)?.isAsleep === true,
     /** Whoever asks meanwhile waits for the same start. */
     start(id: string): Promise<Started> {
       if (running.has(id)) return Promise.resolve('running')

@@ -216,9 +216,9 @@ export function createOperations({ store, conversations, computers, talk, files 
         return way ? operate({ conversation, request, by, role, ...way }) : away
       })
     },
-    /** All that its agent has done there; nothing while the computer is off, and the record has to do. */
+    /** All that its agent has done there; nothing while the computer is off or still, and the record has to do. */
     async read(conversation: Conversation): Promise<Answer> {
-      const way = talk.wayTo(conversation.id)
+      const way = computers.isAsleep(conversation.computer) ? null : talk.wayTo(conversation.id)
       const answer = way && (await ask(way.machine, 'GET', `/v1/threads/${way.thread}`))
       const snapshot = answer && isDone(answer) ? answer.body : null
       const { shift = 0 } = talk.lineOf(conversation.id) ?? {}

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
 
@@ -12,7 +13,9 @@ async function oddComputer() {
   const turns = new Map<string, string>()
   let events: ServerResponse | null = null
   let seq = 0
+  let stop = async () => {}
   const engine = {
+    die: () => stop(),
     /** What the next questions are answered with. */
     model: 200,
     turn: 200 as number | 'lost',
@@ -51,7 +54,7 @@ async function oddComputer() {
   const launch = async () => {
     let end = () => {}
     const ended = new Promise<void>((done) => (end = done))
-    const stop = async () => {
+    stop = async () => {
       server.closeAllConnections()
       end()
     }
@@ -108,4 +111,56 @@ test('no message is lost, stuck or answered by another model, whatever the compu
   engine.turn = 200
   expect(await say(ada, 'fourth')).toMatchObject({ queued: { state: 'queued' } })
   expect(await say(ben, 'third')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-3' } })
+})
+
+test('a computer that was lost at work starts again, also when that fails, or the platform ends meanwhile', async () => {
+  const { engine, launch } = await oddComputer()
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  const clock = createTestClock(Date.now())
+  let fails = false
+  let launched = 0
+  let open = () => {}
+  let gate = Promise.resolve()
+  const start = () =>
+    startPlatform({
+      ...{ folder, clock, log() {} },
+      async launch() {
+        launched++
+        await gate
+        if (fails) throw new Error('No room')
+        return launch()
+      },
+    })
+  const first = await start()
+  const { accessToken } = await signInAs('Ada', first.url)
+  const ask = async (path: string, body?: object) => {
+    const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
+    const method = body ? 'POST' : 'GET'
+    return (await fetch(first.url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })).json()
+  }
+  const { id, computerId } = await ask('/v1/threads', {})
+  await ask(`/api/computers/${computerId}/start`, {})
+  const operation = { kind: 'turn', request: { prompt: 'long', operation_key: 'long' } }
+  expect(await ask(`/v1/threads/${id}/computer`, { operation })).toMatchObject({ queued: { state: 'started' } })
+
+  fails = true
+  await engine.die()
+  const listed = async () => (await ask('/api/computers')).computers[0]
+  await expect.poll(listed).toMatchObject({ status: 'failed', usage: { lastFailure: { retryable: true } } })
+  fails = false
+  await clock.advance(30_000)
+  await expect.poll(listed).toMatchObject({ status: 'running' })
+
+  gate = new Promise((done) => (open = done))
+  await engine.die()
+  await expect.poll(() => launched).toBe(4)
+  const ended = first.stop()
+  open()
+  await ended
+  const second = await start()
+  onTestFinished(async () => {
+    await second.stop()
+    rmSync(folder, { recursive: true })
+  })
+  await expect.poll(() => launched).toBe(5)
 })

@@ -169,3 +169,14 @@ test('computers are asked about while one starts, ever more seldom while nobody 
   expect(asked()).toHaveLength(6)
   expect(ComputersStore.getState()).toMatchObject({ offline: false, computers: [{ heat: 'hot' }] })
 })
+
+test('environments that nobody could read are asked for again by themselves', async () => {
+  let list = lost
+  const fake = signIn((_, line) => (line === 'GET /api/environments' ? list : ok({ computers: [] })))
+  await fake.wait()
+  expect(PlacesStore.getState().offline).toBe(true)
+  list = ok({ environments: [] })
+  await fake.wait(600_000)
+  expect(PlacesStore.getState()).toMatchObject({ offline: false, cloud: [] })
+  expect([fake.asked('/api/environments').length, fake.asked('/api/computers').length]).toEqual([2, 1])
+})

@@ -69,7 +69,6 @@ export const getPlacesSnapshot = PlacesStore.getState
 let bound: { host: PlatformHost; person: string; clock: Clock } | null = null
 const beginComputers = latest()
 const beginPlaces = latest()
-let endNext = () => {}
 
 /** `null` where nobody is signed in. Then nothing is asked of the platform. */
 export function bindCloud(host: PlatformHost, person: string | null, clock: Clock = systemClock): void {
@@ -78,7 +77,8 @@ export function bindCloud(host: PlatformHost, person: string | null, clock: Cloc
   bound = person === null ? null : { host, person, clock }
   if (bound) addEventListener('focus', refreshAll)
   for (const begin of [beginComputers, beginPlaces]) begin()
-  endNext()
+  nextComputers.end()
+  nextPlaces.end()
   ComputersStore.setState({ ...noComputers, person })
   PlacesStore.setState({ ...noPlaces, person })
   refreshAll()
@@ -90,12 +90,36 @@ function refreshAll() {
   void refreshPlaces()
 }
 
-// Computers --------------------------------------------------------------------------------------------------------------
-
 const startingMs = 2000
 const failedMs = 5000
 const longestRestMs = 60_000
-let restMs = failedMs
+
+/** When something is read again by itself: after each failure later. */
+function createNext(ask: () => unknown) {
+  let end = () => {}
+  let restMs = failedMs
+  function plan(clock: Clock, ms: number) {
+    end()
+    end = clock.after(ms, () => {
+      // Nobody looks at a page that is hidden.
+      if (document.visibilityState === 'visible') ask()
+      else plan(clock, ms)
+    })
+  }
+  return {
+    end: () => end(),
+    plan,
+    hasRead(clock: Clock, hasFailed: boolean) {
+      end()
+      restMs = hasFailed ? Math.min(restMs * 2, longestRestMs) : failedMs
+      if (hasFailed) plan(clock, restMs)
+    },
+  }
+}
+const nextComputers = createNext(refreshComputers)
+const nextPlaces = createNext(refreshPlaces)
+
+// Computers --------------------------------------------------------------------------------------------------------------
 
 const Listed = record(() => ({ computers: orElse(z.array(z.unknown()), []) }))
 
@@ -118,19 +142,9 @@ export async function refreshComputers(): Promise<void> {
   const computers = listed ? listed.computers.flatMap((one) => readListed(one) ?? []) : before.computers
   ComputersStore.setState({ computers, closed, loaded: true, offline: hasFailed && before.computers !== null })
 
-  endNext()
-  restMs = hasFailed ? Math.min(restMs * 2, longestRestMs) : failedMs
+  nextComputers.hasRead(own.clock, hasFailed)
   const isStarting = computers?.some(({ heat }) => heat === 'starting')
-  if (hasFailed) planNext(own.clock, restMs, refreshAll)
-  else if (isStarting) planNext(own.clock, startingMs, refreshComputers)
-}
-
-/** Nobody looks at a page that is hidden. */
-function planNext(clock: Clock, ms: number, ask: () => unknown) {
-  endNext = clock.after(ms, () => {
-    if (document.visibilityState === 'visible') ask()
-    else planNext(clock, ms, ask)
-  })
+  if (isStarting && !hasFailed) nextComputers.plan(own.clock, startingMs)
 }
 
 // Environments -----------------------------------------------------------------------------------------------------------
@@ -145,6 +159,7 @@ export async function refreshPlaces(): Promise<void> {
   const isLatest = beginPlaces()
   const result = await listEnvironments(own.host, { accountId: own.person })
   if (!isLatest()) return
+  nextPlaces.hasRead(own.clock, !result.ok && isUnreachable(result.refusal))
   if (result.ok) {
     const { environments: cloud, ...view } = result.value
     PlacesStore.setState({ ...view, cloud, canCreate: true, offline: false, gate: null })
