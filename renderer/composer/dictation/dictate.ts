@@ -50,6 +50,7 @@ export function dictate({ api, voice, phase }: DictationNeeds): Dictation {
       maxSamples: samplesIn(Math.min(maxBytes, longestRecording)),
     })
     const giveBack = await borrowMicrophone(api)
+    signal.addEventListener('abort', giveBack)
     let close: Off = () => {}
     // A microphone that gives nothing at all fills no recording.
     const cancelLimit = systemClock.after(maxMs, stop)

@@ -6,19 +6,38 @@ export class NoMicrophone extends Error {
   override readonly name = 'NoMicrophone'
 }
 
-/** There is none, or the system doesn't give it. Null for any other failure. */
-export function whyNoMicrophone(error: unknown): 'no_microphone' | 'permission' | null {
-  const { name } = error as Error
-  return name === 'NotFoundError' ? 'no_microphone' : name === 'NotAllowedError' ? 'permission' : null
+class MicrophoneInUse extends Error {
+  override readonly name = 'MicrophoneInUse'
 }
 
-/** Given back once, by whoever has borrowed it: a later use isn't disturbed. */
+const reasons = {
+  NotFoundError: 'no_microphone',
+  NotAllowedError: 'permission',
+  MicrophoneInUse: 'in_use',
+} as const
+
+export type WhyNoMicrophone = (typeof reasons)[keyof typeof reasons]
+
+/** There is none, the system doesn't give it, or this page has it already. Null for any other failure. */
+export const whyNoMicrophone = (error: unknown): WhyNoMicrophone | null =>
+  (reasons as Record<string, WhyNoMicrophone>)[(error as Error).name] ?? null
+
+/** By a call or a dictation of this page. */
+let isLent = false
+
+/** Given back once, by whoever has borrowed it: a later use isn't disturbed, and neither is one that goes on. */
 export async function borrowMicrophone(api: Pick<HostApi, 'startVoice' | 'stopVoice'>): Promise<Off> {
-  if (!(await api.startVoice().catch(() => false))) throw new NoMicrophone('The host doesn’t lend the microphone.')
+  if (isLent) throw new MicrophoneInUse('This page uses the microphone already.')
+  isLent = true
+  if (!(await api.startVoice().catch(() => false))) {
+    isLent = false
+    throw new NoMicrophone('The host doesn’t lend the microphone.')
+  }
   let isMine = true
   return () => {
-    if (isMine) void api.stopVoice().catch(() => {})
-    isMine = false
+    if (!isMine) return
+    isMine = isLent = false
+    void api.stopVoice().catch(() => {})
   }
 }
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { VoiceCallFrame } from '#core/records/voice.ts'
+import { borrowMicrophone, whyNoMicrophone } from '#renderer/shell/voice/microphone.ts'
 import { type CallState, startCall } from './call.ts'
 
 beforeEach(async () => {
@@ -39,6 +40,15 @@ async function start() {
   }
   return { silence, states, said, host, api, call, frame }
 }
+
+it('keeps its microphone when something else on the page asks for one, and gives it back for the next use', async () => {
+  const { api, call, silence } = await start()
+  const why = await borrowMicrophone(api).catch(whyNoMicrophone)
+  expect([why, api.stopVoice.mock.calls.length, silence.getTracks()[0]!.readyState]).toEqual(['in_use', 0, 'live'])
+  call.close()
+  const giveBack = await borrowMicrophone(api)
+  giveBack()
+})
 
 const sound = (seconds: number) => btoa('\0'.repeat(48_000 * seconds))
 const answer = (segment: string, text: string) => ({ kind: 'transcript', role: 'assistant', segment, text }) as const

@@ -7,11 +7,12 @@ import {
   hearMicrophone,
   type HeardMicrophone,
   NoMicrophone,
+  type WhyNoMicrophone,
   whyNoMicrophone,
 } from '#renderer/shell/voice/microphone.ts'
 import { createPlayback, type Playback, type Transcript } from './playback.ts'
 
-export type CallState = 'connecting' | 'live' | 'speaking' | 'permission' | 'no_microphone' | 'error' | 'ended'
+export type CallState = 'connecting' | 'live' | 'speaking' | WhyNoMicrophone | 'error' | 'ended'
 
 export const isRunning = (state: CallState): boolean =>
   state === 'connecting' || state === 'live' || state === 'speaking'
