@@ -107,7 +107,6 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
   await page.keyboard.press('Enter')
   await page.getByText('API key saved').waitFor()
   await page.screenshot({ path: pictureFile('settings of calls') })
-  await page.keyboard.press('Escape')
 
   // From here on by keyboard alone.
   const said = await listen(page)
@@ -116,12 +115,14 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
       await page.keyboard.press(key)
       return (await page.locator('button:focus', { hasText: name }).count()) > 0
     })
-  await window.button('Start a call').focus()
+  await page.locator('[role="dialog"] [data-vuzez-voice-open]').focus()
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: 'Voice' }).getByText('what you say goes to OpenAI').waitFor()
   await page.screenshot({ path: pictureFile('before a call') })
   await goTo('Start a call')
   await page.keyboard.press('Enter')
+  // The settings have made room for it.
+  await page.locator('button:focus', { hasText: 'End call' }).waitFor()
   await until('the greeting', async () => (await said()).includes('Your vuzez is speaking'))
   await page.screenshot({ path: pictureFile('a call') })
   await until('the microphone is heard', () => talker.heard.includes('input_audio_buffer.append'))

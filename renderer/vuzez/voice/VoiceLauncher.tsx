@@ -1,7 +1,7 @@
 /** Asks before a call who may hear the person, and then steps aside: a call locks nothing. */
 import { type ReactNode, useEffect, useState } from 'react'
 import type { LiveVoiceSettingsView } from '#core/records/voice.ts'
-import { openSettings } from '#renderer/foundation/routes/navigation.ts'
+import { closeSettings, currentRoute, openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -35,6 +35,8 @@ export function VoiceLauncher(): ReactNode {
       const view = await api.liveVoiceSettings?.({ command: 'get' }).catch(() => null)
       if (isGone) return
       if (view?.ok && view.settings.enabled && view.settings.keys[view.settings.provider]) {
+        // Beneath them nobody could mute or end the call.
+        if (currentRoute().kind === 'settings') closeSettings()
         return setSettings(view.settings)
       }
       closeVoiceLauncher()
