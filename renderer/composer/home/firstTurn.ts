@@ -49,9 +49,12 @@ export const failure = (message?: string | null): ComposerProblem => ({
 })
 
 /** What was said in a call follows the draft. The message doesn't depend on it. */
-async function moveVoice(api: HostApi, { person: account, folder: workspace }: Handover, from: string, to: string) {
+async function moveVoice(api: HostApi, handover: Handover, from: string, to: string) {
   if (!('voiceCall' in api)) return
-  const place = (composerKey: string) => ({ account, workspace, composerKey })
+  const { person: account, folder: workspace, draftKey } = handover
+  const place = (composerKey: string) => {
+    return { account, workspace, composerKey, threadId: composerKey === draftKey ? null : composerKey }
+  }
   await import('#renderer/shell/voice/history.ts')
     .then(({ moveVoiceHistory }) => moveVoiceHistory(place(from), place(to)))
     .catch(() => {})

@@ -28,6 +28,8 @@ export interface VoiceTargetRecord extends VoicePlace {
   callId: string
 }
 
+type MovedTo = VoicePlace & Pick<VoiceTargetRecord, 'threadId'>
+
 const VoiceSegment = z.object({ role: z.string(), text: z.string(), segment: z.union([z.string(), z.number()]) })
 export type VoiceSegment = z.infer<typeof VoiceSegment>
 
@@ -46,8 +48,10 @@ export const voiceRecordPrefix = ({ account, workspace, composerKey }: VoicePlac
   `voice:${JSON.stringify([account, workspace, composerKey])}:`
 
 const temporary = new Map<string, VoiceSegmentRecord>()
-const recorded = new WeakMap<VoiceTargetRecord, Set<string>>()
+/** What a call has reported so far; a window has one at a time. */
+let recorded = { callId: '', segments: new Set<string>() }
 const changed = createSignal()
+const moved = createSignal<[from: VoicePlace, to: MovedTo]>()
 let clearings = 0
 
 // The database tells of its own changes, in this window and in the others.
@@ -66,12 +70,15 @@ export const subscribeVoiceHistory = (listener: () => void): Off => changed.on(l
 /** A call may report a segment more than once. */
 export async function recordVoiceSegment(target: VoiceTargetRecord, said: VoiceSegment): Promise<void> {
   const { role, text, segment } = said
-  const recordKey = voiceRecordPrefix(target) + JSON.stringify([target.callId, role, segment])
-  const keys = recorded.get(target) ?? new Set()
-  if (text.trim() === '' || keys.has(recordKey)) return
-  recorded.set(target, keys.add(recordKey))
+  const { callId } = target
+  const key = JSON.stringify([callId, role, segment])
+  if (recorded.callId !== callId) recorded = { callId, segments: new Set() }
+  const { segments } = recorded
+  if (text.trim() === '' || segments.has(key)) return
+  segments.add(key)
 
-  const record = { role, text, segment, recordKey, callId: target.callId, at: Date.now(), order: keys.size }
+  const recordKey = voiceRecordPrefix(target) + key
+  const record = { role, text, segment, recordKey, callId, at: Date.now(), order: segments.size }
   const before = clearings
   if ((await writeRecord(recordKey, record)) || clearings !== before) return
   temporary.set(recordKey, { ...record, temporary: true })
@@ -87,10 +94,14 @@ export async function readVoiceHistory(prefix: string): Promise<VoiceSegmentReco
   return [...records, ...temporaryUnder(prefix)].sort((one, other) => one.at - other.at || one.order - other.order)
 }
 
-/** When a new conversation gets its id. */
-export async function moveVoiceHistory(from: VoicePlace, to: VoicePlace): Promise<void> {
+/** For a call that goes on meanwhile. */
+export const onVoiceHistoryMoved = moved.on
+
+/** When a new conversation gets its id, or loses it again. */
+export async function moveVoiceHistory(from: VoicePlace, to: MovedTo): Promise<void> {
   const [before, after] = [voiceRecordPrefix(from), voiceRecordPrefix(to)]
   if (before === after) return
+  moved.tell(from, to)
   await moveRecordsWithPrefix(before, after, (record, recordKey) => ({ ...(record as object), recordKey }))
   for (const record of temporaryUnder(before)) {
     const recordKey = after + record.recordKey.slice(before.length)

@@ -1,5 +1,5 @@
 /** Which conversation a call belongs to: the one that the person was at when it began, and to which they return. */
-import { use, useState } from 'react'
+import { use, useEffect, useState } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import { focusComposerAfterAction } from '#renderer/foundation/kept/composer.ts'
 import { closeSettings, currentRoute } from '#renderer/foundation/routes/navigation.ts'
@@ -7,7 +7,7 @@ import { AppContext, HostContext, type HostView } from '#renderer/foundation/sta
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { all, focusedElement } from '#renderer/shell/stores/elements.ts'
 import { openPlace, PlaceOverlayStore } from '#renderer/shell/stores/place.ts'
-import type { VoiceTargetRecord } from './history.ts'
+import { onVoiceHistoryMoved, voiceRecordPrefix, type VoiceTargetRecord } from './history.ts'
 
 export interface VoiceTarget {
   target: VoiceTargetRecord | null
@@ -16,10 +16,22 @@ export interface VoiceTarget {
 
 export function useVoiceTarget(): VoiceTarget {
   const [app, host] = [use(AppContext)!, use(HostContext)!]
-  return useState(() => chooseVoiceTarget(app, host))[0]
+  const [first] = useState(() => chooseVoiceTarget(app, host))
+  const [target, setTarget] = useState(first.target)
+  // A new conversation gets its id with its first message, be it in the middle of the call.
+  useEffect(
+    () =>
+      onVoiceHistoryMoved((from, { composerKey, threadId }) =>
+        setTarget((now) =>
+          now && voiceRecordPrefix(now) === voiceRecordPrefix(from) ? { ...now, composerKey, threadId } : now,
+        ),
+      ),
+    [],
+  )
+  return { target, finish: () => first.finish(target) }
 }
 
-function chooseVoiceTarget(app: StoreApi<AppState>, host: StoreApi<HostView>): VoiceTarget {
+function chooseVoiceTarget(app: StoreApi<AppState>, host: StoreApi<HostView>) {
   function whose() {
     const { account, workspace } = host.getState().state
     return { account: account.person?.id ?? null, incarnation: account.incarnation ?? null, workspace }
@@ -38,9 +50,12 @@ function chooseVoiceTarget(app: StoreApi<AppState>, host: StoreApi<HostView>): V
   const [composer] = all('[data-voice-composer]', region)
   const threadId = isWithVuzez ? homeId : composer ? (composer.dataset.voiceThread ?? null) : (activeId ?? homeId)
   const composerKey = threadId ?? composer?.dataset.voiceComposer
-  const target = composerKey ? { ...owner, threadId, composerKey, callId: crypto.randomUUID() } : null
+  const first: VoiceTargetRecord | null = composerKey
+    ? { ...owner, threadId, composerKey, callId: crypto.randomUUID() }
+    : null
 
-  function finish() {
+  function finish(target: VoiceTargetRecord | null) {
+    const threadId = target ? target.threadId : null
     if (JSON.stringify(whose()) !== JSON.stringify(owner)) return
     const { open, startNew, conversations, ...now } = app.getState()
     const known = [now.activeId, now.homeId, ...conversations.map(({ id }) => id)]
@@ -55,5 +70,5 @@ function chooseVoiceTarget(app: StoreApi<AppState>, host: StoreApi<HostView>): V
     focusComposerAfterAction()
   }
 
-  return { target, finish }
+  return { target: first, finish }
 }

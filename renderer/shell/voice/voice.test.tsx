@@ -79,3 +79,23 @@ test('a call from the view of a Vuzez that has no conversation yet belongs to th
   showInWindow(page(false)).show(page(true))
   expect(seen.call.target).toMatchObject({ threadId: null, composerKey: 'new' })
 })
+
+test('a call goes on in the conversation that its draft has become', async () => {
+  const world = createWorld()
+  for (const id of ['begun', 'other']) world.thread(id)
+  const draft = (calls: boolean) => (
+    <div data-conversation="">
+      <div data-voice-composer="new" />
+      <Window calls={calls} />
+    </div>
+  )
+  const { show } = showInWindow(draft(false), { world })
+  await expect.poll(() => seen.app.threads).toBe(2)
+  show(draft(true))
+  const from = seen.call.target!
+  await moveVoiceHistory(from, { ...from, composerKey: 'begun', threadId: 'begun' })
+  await expect.poll(() => seen.call.target).toEqual({ ...from, composerKey: 'begun', threadId: 'begun' })
+  seen.app.open('other')
+  seen.call.finish()
+  await expect.poll(() => seen.app.activeId).toBe('begun')
+})
