@@ -4,6 +4,8 @@ import type { ConversationListing } from '#renderer/foundation/state/list/listin
 const listedThreads = 12
 /** Beyond those: as many that want attention, however old they are. */
 const listedForAttention = 12
+/** Shared conversations that a window follows beside the open ones. Those at work are the newest. */
+const followedGroups = 12
 
 const byAge = (a: ConversationListing, b: ConversationListing) => {
   const [x, y] = [a.updatedAt ?? '', b.updatedAt ?? '']
@@ -28,7 +30,7 @@ export function chooseListed(
   return [...groups, ...listed]
 }
 
-/** `limit` counts threads of the Engine. What the platform holds is always alive. */
+/** `limit` counts threads of the Engine. */
 export function chooseLive(
   listed: readonly ConversationListing[],
   [active = null, ...others]: readonly (string | null)[],
@@ -36,7 +38,10 @@ export function chooseLive(
   isBusy: (id: string) => boolean,
 ): Set<string> {
   const threads = listed.filter(({ kind }) => kind === 'thread')
-  const groups = listed.filter(({ kind }) => kind === 'group')
+  const groups = listed.filter(({ kind }) => kind === 'group').sort(byAge)
+  const followed = groups.filter(
+    ({ id }, at) => at < followedGroups || id === active || others.includes(id) || isBusy(id),
+  )
   const urgent = threads.filter(({ id, attention }) => attention || isBusy(id))
   const isThread = (id: string | null) => threads.some((thread) => thread.id === id)
   const wanted =
@@ -44,5 +49,5 @@ export function chooseLive(
       ? threads.map(({ id }) => id)
       : [active, ...urgent.map(({ id }) => id), ...others].filter((id): id is string => isThread(id))
   const chosen = [...new Set(wanted)].slice(0, limit)
-  return new Set([...groups.map(({ id }) => id), ...chosen])
+  return new Set([...followed.map(({ id }) => id), ...chosen])
 }

@@ -30,6 +30,12 @@ test.each([
   expect([...chosen].sort().join('')).toBe(`${live}g`)
 })
 
+test('of shared conversations the newest are followed, the open one, and who is at work', () => {
+  const groups = Array.from({ length: 20 }, (_, place) => group(`g${place}`, { updatedAt: at(place + 1) }))
+  const live = chooseLive(groups, ['g0', null], 2, (id) => id === 'g1')
+  expect([...live].sort()).toEqual(['g0', 'g1', ...groups.slice(8).map(({ id }) => id)].sort())
+})
+
 function start(world: World = createWorld(), options: RosterOptions = {}) {
   const roster = createSessionRoster(world.host, { clock: world.clock, ...options })
   const told: string[] = []
