@@ -311,8 +311,11 @@ export function createTalk({ store, people, clock, conversations, computers, log
     })
 
   function announce({ id, conversation, person, json }: Message) {
+    const { prompt } = JSON.parse(json) as Said
     store.run("update messages set state = 'waiting' where id = ?", id)
-    tellOf(conversation, 'queue.added', id, people.find(person), { prompt: (JSON.parse(json) as Said).prompt })
+    // A list shows by this that somebody has written here.
+    store.run("update conversations set preview = ? where id = ? and preview = ''", cut(prompt), conversation)
+    tellOf(conversation, 'queue.added', id, people.find(person), { prompt })
   }
 
   computers.keepBusy((computer) => on(computer).some(isBusy))
