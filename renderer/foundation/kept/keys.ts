@@ -115,6 +115,7 @@ export const choices = {
   'workpane.split': {},
   'workpane.splitPercent': {},
   'usage-card': {},
+  'floating.folder': {},
 
   // Reviewing changes
   'review.places': { of: 'window', most: 50 },

@@ -16,6 +16,7 @@ import type { FloatingSnapshot } from '#core/records/floating.ts'
 import { mentionQueryAt, mentionText } from '#renderer/composer/mentions/mentions.ts'
 import { ingestFiles } from '#renderer/foundation/attachments/ingest.ts'
 import { attachmentLabel, imagePayloads, isImage } from '#renderer/foundation/attachments/items.ts'
+import { isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
 import {
   clearIfSame,
   composerStore,
@@ -24,6 +25,7 @@ import {
   rewritten,
   written,
 } from '#renderer/foundation/kept/drafts.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { folderBaseName } from '#renderer/foundation/page/paths.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isComposing } from '#renderer/kit/core/page/dom.ts'
@@ -88,9 +90,14 @@ export function AskBox({ host, snapshot, name, asking, onAsking, onSent }: AskBo
   // biome-ignore lint/correctness/useExhaustiveDependencies: another word is another list
   useEffect(() => highlight(0), [token?.query])
 
+  /** The page may be gone before the question is finished. */
+  const keepFolder = (path = chosenFolder) =>
+    writePref('floating.folder', isEmptyDraft(written(store.getState())) ? null : path)
+
   function write(change: { text?: string; items?: typeof items }) {
     setProblem(null)
     store.setState((state) => rewritten(state, change))
+    keepFolder()
   }
 
   function insert(file: FloatingFile) {
@@ -131,7 +138,10 @@ export function AskBox({ host, snapshot, name, asking, onAsking, onSent }: AskBo
       : { ok: false, message: translate('composer.save_failed') }
     const problem = reply.ok ? null : reply.message?.trim() || translate('outcome.not_sent')
     onAsking({ isSending: false, problem })
-    if (prepared && problem === null) clearIfSame(store, prepared)
+    if (prepared && problem === null) {
+      clearIfSame(store, prepared)
+      keepFolder()
+    }
     letGo()
     // Whoever has closed the box meanwhile may be at their next question.
     if (problem === null && isHere.current) onSent()
@@ -176,7 +186,10 @@ export function AskBox({ host, snapshot, name, asking, onAsking, onSent }: AskBo
             data-floating-folder={folder ?? ''}
             value={folder ?? ''}
             disabled={isSending}
-            onChange={({ target }) => onAsking({ chosenFolder: target.value })}
+            onChange={({ target }) => {
+              onAsking({ chosenFolder: target.value })
+              keepFolder(target.value)
+            }}
           >
             {folder === null && <option value="" />}
             {folders.map((path) => (

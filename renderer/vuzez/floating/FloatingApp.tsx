@@ -4,6 +4,7 @@
  */
 import { type ReactNode, type Ref, useCallback, useEffect, useRef, useState } from 'react'
 import type { FloatingSnapshot } from '#core/records/floating.ts'
+import { readPref } from '#renderer/foundation/kept/prefs.ts'
 import { floatingHost } from '#renderer/foundation/state/floating.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -30,7 +31,7 @@ export function FloatingApp(): ReactNode {
   const [host] = useState(floatingHost)
   const [snapshot, setSnapshot] = useState<FloatingSnapshot | null>(null)
   const [mode, setMode] = useState<Mode>('vuzez')
-  const [asking, setAsking] = useState(notAsking)
+  const [asking, setAsking] = useState(() => ({ ...notAsking, chosenFolder: readPref('floating.folder') }))
   /** Nobody sees the page: nothing in it moves. */
   const [isAway, setAway] = useState(false)
   const card = useRef<HTMLElement>(null)

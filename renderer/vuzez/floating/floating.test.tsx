@@ -51,14 +51,15 @@ async function open(first: Partial<FloatingSnapshot> = {}) {
   globals.ridavuzFloating = host as FloatingApi
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   root.render(<FloatingApp />)
-  onTestFinished(() => {
+  function close() {
     root.unmount()
     delete globals.ridavuzFloating
     document.body.replaceChildren()
-  })
+  }
+  onTestFinished(close)
   await expect.element(page.getByRole('button', { name: /^Mia, / })).toBeVisible()
   return {
-    ...{ commands, moves, heights, told },
+    ...{ commands, moves, heights, told, close },
     ask: () => modes.tell('ask'),
     leave: () => modes.tell('away'),
     tell: (snapshot: Partial<FloatingSnapshot>) => snapshots.tell({ ...quiet, ...first, ...snapshot }),
@@ -93,6 +94,24 @@ test('a question that isn’t taken stays, and goes out again under the same key
     3,
   ])
   expect([composerStore(ASK_SCOPE).getState().text, told.collapsed]).toEqual(['', 1])
+})
+
+test('a question that is half written keeps its folder when its page has gone', async () => {
+  const folder = page.getByRole('combobox', { name: 'Folder' })
+  const first = await open()
+  first.ask()
+  await folder.selectOptions('harbor-docs')
+  await userEvent.fill(field, 'Which')
+  first.close()
+  const next = await open()
+  next.ask()
+  await expect.element(field).toHaveValue('Which')
+  await expect.element(folder).toHaveValue('/work/harbor-docs')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(field).not.toBeInTheDocument()
+  next.close()
+  ;(await open()).ask()
+  await expect.element(folder).toHaveValue('/work/tidepool')
 })
 
 test('a question that is closed on its way lets the next one be written, and its failure is told', async () => {
