@@ -15,7 +15,7 @@ import type { KnownTask } from './useVoiceTask.ts'
 import styles from './voiceTask.module.css'
 
 function stateOf(progress: TaskProgress | null): RunState {
-  if (!progress) return { mark: 'waiting', word: 'work.job_unknown' }
+  if (!progress || progress.status === 'forgotten') return { mark: 'waiting', word: 'work.job_unknown' }
   const { status, needsPerson } = progress
   return status === 'stopping' ? { mark: 'running', word: 'state.stopping' } : runState(status, needsPerson)
 }
@@ -29,6 +29,7 @@ interface TaskLineProps {
 export function TaskLine({ place, task, progress }: TaskLineProps): ReactNode {
   useLocale()
   const folder = useThreadFolder(place.threadId)
+  if (progress?.status === 'forgotten') return null
   const { brief, correction, access } = task
   const { mark, word } = stateOf(progress)
   const said =

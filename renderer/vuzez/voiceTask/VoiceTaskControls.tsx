@@ -57,7 +57,7 @@ export function VoiceTaskControls({ target, utterance }: VoiceTaskControlsProps)
   const canRun = isReady && words !== '' && words.length <= longestInstructions && (mode !== 'correct' || isNews)
 
   function modeNow(): Mode {
-    if (!task) return 'begin'
+    if (!task || progress?.status === 'forgotten') return 'begin'
     if (task.triggerId === null) return 'retry'
     // Words for a task that has just ended are no task of their own.
     const isOurs = task.callId === callId || task.key === followed

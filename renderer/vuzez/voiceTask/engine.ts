@@ -2,13 +2,15 @@
 import type { EngineTask, RunStatus } from '#core/engine/automations.ts'
 import { flagOrNull, orNull, record, words } from '#core/records/open.ts'
 import { z } from '#core/schema.ts'
-import { type EngineHost, look, lookAs } from '#renderer/foundation/failure/ask.ts'
+import { ask, type EngineHost, look, lookAs } from '#renderer/foundation/failure/ask.ts'
+import { codeOf } from '#renderer/foundation/failure/failure.ts'
 import { cancelCheckIn, cancelTask } from '#renderer/foundation/schedule/client.ts'
 import { isUnderWay } from '#renderer/foundation/schedule/snapshot.ts'
 import type { TaskAccess, VoiceTask } from './task.ts'
 
 export interface TaskProgress {
-  status: RunStatus | 'stopping'
+  /** "forgotten": it has ended so long ago that the Engine doesn't know it any more. */
+  status: RunStatus | 'stopping' | 'forgotten'
   needsPerson: boolean
   /** Null until its time has come. */
   taskId: string | null
@@ -16,13 +18,16 @@ export interface TaskProgress {
 }
 
 export const isActive = (progress: TaskProgress | null): progress is TaskProgress & { status: RunStatus } =>
-  progress !== null && progress.status !== 'stopping' && isUnderWay(progress.status)
+  progress !== null && progress.status !== 'stopping' && progress.status !== 'forgotten' && isUnderWay(progress.status)
 
 type Asked = Pick<VoiceTask, 'brief'> & { threadId: string; triggerId: string }
 
 export async function readProgress(host: EngineHost, asked: Asked): Promise<TaskProgress | null> {
   const { threadId, triggerId: id, brief } = asked
-  const trigger = await look(host, 'GET /v1/triggers/{id}', { params: { id } })
+  const { answer, body: trigger } = await ask(host, 'GET /v1/triggers/{id}', { params: { id } })
+  if (answer && codeOf(answer) === 'trigger_not_found') {
+    return { status: 'forgotten', needsPerson: false, taskId: null, turnId: null }
+  }
   const isIt = trigger?.trigger_id === id && trigger.destination_thread_id === threadId && trigger.message === brief
   if (!isIt) return null
   if (trigger.task_id) {

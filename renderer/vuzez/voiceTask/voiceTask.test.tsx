@@ -46,7 +46,9 @@ function start(status = 'pending') {
       engine.message = (request.body as { message: string }).message
       return ok(trigger())
     }
-    if (line === 'GET /v1/triggers/task') return ok(trigger())
+    if (line === 'GET /v1/triggers/task') {
+      return engine.status === 'forgotten' ? refusal(404, 'trigger_not_found', 'Gone.') : ok(trigger())
+    }
     if (line === 'GET /v1/tasks/task') return ok(task())
     if (line === 'POST /v1/threads/c/turns/turn/steer') return ok({ id: 'turn', thread_id: 'c', status: 'in_progress' })
     if (line !== 'POST /v1/tasks/task/cancel') return undefined
@@ -108,4 +110,15 @@ it('leaves the earlier task where it was when a new one is refused, and says why
   await press('Run now')
   await expect.element(call.getByText('This session no longer exists.')).toBeVisible()
   await expect.element(card).toHaveTextContent('Rest · Done')
+})
+
+it('takes another task when the Engine has forgotten the one before', async () => {
+  await writeRecord(record, { key: 'earlier', callId: 'call', brief: 'Rest', fireAt: '', triggerId: 'task' })
+  const { engine, press, card } = start('completed')
+  await expect.element(card).toHaveTextContent('Rest · Done')
+  engine.become('forgotten')
+  await expect.element(card).not.toBeInTheDocument()
+  engine.status = 'pending'
+  await press('Run now')
+  await expect.element(card).toHaveTextContent('Find the tide tables · Waiting to start')
 })
