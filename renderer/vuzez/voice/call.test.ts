@@ -73,6 +73,8 @@ it('is silent as soon as the person speaks, and writes down only what was heard 
   frame({ kind: 'audio', data: sound(30), item: 'b' }, answer('b', 'Cut short.'), { kind: 'interrupted' })
   frame(answer('b', 'Cut short.'), { kind: 'transcript', role: 'user', segment: 'u', text: 'Stop!' })
   expect(host.truncate.mock.calls.map(([, item]) => item)).toEqual(['b'])
+  frame({ kind: 'audio', data: sound(30) }, { kind: 'interrupted' })
+  expect(host.truncate).toHaveBeenCalledOnce()
   frame({ kind: 'ended' }, { kind: 'ready' })
   expect([said, states.at(-1), api.stopVoice.mock.calls.length]).toEqual([['Heard.', 'Stop!'], 'ended', 1])
   expect(silence.getTracks()[0]!.readyState).toBe('ended')

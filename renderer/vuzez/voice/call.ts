@@ -81,7 +81,8 @@ export function startCall({ api, provider, model, tell, said }: CallNeeds): Voic
         return playback?.write(frame)
       case 'interrupted': {
         const cut = playback?.interrupt()
-        if (cut) host!.truncate(id, cut.item, cut.playedMs).catch(fail)
+        // Some providers name no items: there is nothing to shorten then.
+        if (cut?.item) host!.truncate(id, cut.item, cut.playedMs).catch(fail)
         return tell('live')
       }
       default:
