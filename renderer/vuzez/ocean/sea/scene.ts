@@ -93,6 +93,12 @@ function oceanPulse(time: number, period: number, length: number, floor: number,
 
 const ease = (level: number) => level * level * (3 - 2 * level)
 
+const isSameMask = (one: OceanMask, other: OceanMask) =>
+  one.cols === other.cols &&
+  String(one.channel) === String(other.channel) &&
+  one.data.length === other.data.length &&
+  one.data.every((cell, at) => cell === other.data[at])
+
 const fadeMs = 400
 const holdMs = 800
 
@@ -198,15 +204,22 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
   }
 
   /** `step` of 0: nothing has moved. */
-  function renderOceanFrame(step: number) {
-    const { width, height, dpr } = size
-    if (!drawing || !mask || width <= 0 || height <= 0) return
+  function figuresAfter(step: number): readonly Figure[] {
+    const { width, height } = size
+    if (!mask) return []
     isFading = false
     const water: Water = { width, height, mask, pointer }
     const { strength } = inks[state.theme]
-    const all = Object.values(figures).flatMap((figure) => [...figure(water, strength, step)])
+    return Object.values(figures)
+      .flatMap((figure) => [...figure(water, strength, step)])
+      .slice(0, MOST_FIGURES)
+  }
+
+  function renderOceanFrame(step: number) {
+    const { width, height, dpr } = size
+    if (!drawing || !mask || width <= 0 || height <= 0) return
     frames++
-    shown = all.slice(0, MOST_FIGURES)
+    shown = figuresAfter(step)
     drawing.draw({ figures: shown, ink: oceanInk(state.theme, state.phase), width, height, dpr })
   }
 
@@ -294,14 +307,17 @@ export function createScene(size: SeaSize, state: SeaState, drawing: Drawing | n
       redraw()
     },
     cover(next: OceanMask) {
+      const isSame = mask !== null && isSameMask(mask, next)
       mask = next
       masks++
+      if (isSame) return
       drawing?.uploadMask(next)
       redraw()
     },
     point(next: Water['pointer']) {
       pointer = next
-      redraw()
+      // Far from everything that swims it changes nothing.
+      if (timer !== null || String(figuresAfter(0)) !== String(shown)) redraw()
     },
     change(patch: Partial<SeaState>) {
       const before = state

@@ -115,6 +115,14 @@ test('nothing swims where there are words, or near the pointer', () => {
   expect(bubbles()).toEqual([])
 })
 
+test('draws nothing anew for a pointer in open water, or for a page that leaves as much of it', () => {
+  const { scene, pictures } = seaAtRest()
+  scene.point({ x: 600, y: 300 })
+  scene.point({ x: 620, y: 310 })
+  scene.cover(maskWith(null, [300, 100, 800, 500]))
+  expect(pictures.length).toBe(1)
+})
+
 test('a lost graphics card stops everything until it is back', () => {
   const { scene, drawing, drawnIn } = seaAtRest(work)
   expect(drawnIn(1_000)).toBeGreaterThan(5)
