@@ -53,14 +53,14 @@ export default defineConfig({
         },
       },
       {
-        // Whole applications, started and used: last, and only two at once, because each is many processes.
+        // Whole applications, started and used: last, and only three at once, because each is many processes.
         test: {
           name: 'application',
           ...patience,
           retry,
           include: ['tests/**/*.test.ts'],
           exclude: everyPicture,
-          maxWorkers: 2,
+          maxWorkers: 3,
           sequence: { groupOrder: 3 },
           testTimeout: 120_000,
         },
