@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { EngineHooks } from '#core/engine/hooks.ts'
 import { ask, look } from '#renderer/foundation/failure/ask.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { readFolderText } from '#renderer/foundation/workspace/files.ts'
 import { useFocusReload } from '#renderer/shell/pieces/usage/useFocusReload.ts'
 import { changeHooksText, type HookChange } from './changeHooksText.ts'
 import { type HookEntry, parseHooksFile } from './hooksFile.ts'
@@ -28,12 +29,11 @@ interface Loaded {
 }
 
 async function readFile(api: HostApi, folder: string): Promise<HooksFileModel | null> {
-  const query = { path: HOOKS_PATH }
-  const { answer, body } = await ask(api, 'GET /v1/workspace/files/read', { query, expectedWorkspace: folder })
-  if (answer?.status === 404) return { folder, text: '', revision: null, entries: [] }
-  if (!body || body.truncated || (body.encoding ?? 'utf-8') !== 'utf-8') return null
-  const entries = parseHooksFile(body.content)
-  return entries && { folder, text: body.content, revision: body.revision ?? null, entries }
+  const file = await readFolderText(api, folder, HOOKS_PATH)
+  if (!file) return { folder, text: '', revision: null, entries: [] }
+  const { content: text, revision } = file
+  const entries = text === null ? null : parseHooksFile(text)
+  return entries && { folder, text: text!, revision, entries }
 }
 
 async function writeFile(api: HostApi, file: HooksFileModel, change: HookChange) {

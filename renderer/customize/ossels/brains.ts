@@ -12,7 +12,7 @@ import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
-import { askPlatform } from '#renderer/vuzez/crew/accountAgents.ts'
+import { asPerson, askPlatform } from '#renderer/foundation/cloud/call.ts'
 import { personIn } from '#renderer/vuzez/crew/sync.ts'
 
 export type Brain = Pick<VuzezIdentity, 'model' | 'providerId' | 'externalAgentId'>
@@ -54,7 +54,7 @@ const mostOfAccount = 12
 
 /** Models that the person's account can use. Some platforms name them, others only whoever serves them. */
 async function listAccountModels(host: Pick<HostApi, 'request'>, person: string): Promise<CrewBrainOption[]> {
-  const answer = await askPlatform(host, 'GET', '/api/model-providers', person)
+  const answer = await askPlatform(host, 'GET', '/api/model-providers', asPerson(person))
   const body = (answer && isDone(answer) && read(AccountModels, answer.body)) || {}
   const served = () => body.providers?.filter(isUsableProvider).flatMap(offeredModels) ?? []
   const models = body.models?.map(({ id, model }) => id ?? model) ?? served()

@@ -27,6 +27,9 @@ type Method = RequestEnvelope['method']
 
 export const invalidRefusal = { ok: false, refusal: { status: 0, code: 'invalid', message: null } } as const
 
+/** The answer is meant for them alone: if somebody else has signed in meanwhile, it isn't asked for. */
+export const asPerson = (person: string | null | undefined) => (person ? { accountId: person } : {})
+
 const firstWords = (values: readonly unknown[]) =>
   values.find((value): value is string => typeof value === 'string' && value !== '') ?? null
 

@@ -20,28 +20,28 @@ const askHolder = (api: EngineHost, target: ThreadTarget, request: RequestEnvelo
 /** Each time other words, so that all other windows hear it. */
 function tellWindows(isDone: boolean) {
   if (isDone) writePref('sessions.changed', newOperationKey())
-  return isDone
 }
 
-export async function patchThread(
-  api: EngineHost,
-  id: string,
-  body: ThreadChanges,
-  target: ThreadTarget = 'engine',
-): Promise<boolean> {
+async function patch(api: EngineHost, id: string, body: ThreadChanges, target: ThreadTarget): Promise<Answer> {
   const answer = await askHolder(api, target, requestTo('PATCH /v1/threads/{id}', { params: { id }, body }))
-  return tellWindows(answer !== null && isDone(answer))
+  tellWindows(answer !== null && isDone(answer))
+  return answer
 }
 
-/** Null when it is done, else why not: it stays listed while others work for it. */
+export async function patchThread(api: EngineHost, id: string, body: ThreadChanges, target: ThreadTarget = 'engine') {
+  const answer = await patch(api, id, body, target)
+  return answer !== null && isDone(answer)
+}
+
+/** Or takes it back out. Null when it is done, else why not: it stays listed while others work for it. */
 export async function archiveThread(
   api: EngineHost,
   id: string,
   target: ThreadTarget = 'engine',
+  archived = true,
 ): Promise<'working' | 'failed' | null> {
-  const asked = { params: { id }, body: { archived: true } }
-  const answer = await askHolder(api, target, requestTo('PATCH /v1/threads/{id}', asked))
-  if (tellWindows(answer !== null && isDone(answer))) return null
+  const answer = await patch(api, id, { archived }, target)
+  if (answer !== null && isDone(answer)) return null
   return answer?.status === 409 ? 'working' : 'failed'
 }
 

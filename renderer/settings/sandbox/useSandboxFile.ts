@@ -9,6 +9,7 @@ import {
 } from '#core/sandbox/overlay.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
+import { readFolderText } from '#renderer/foundation/workspace/files.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { useFocusReload } from '#renderer/shell/pieces/usage/useFocusReload.ts'
 
@@ -24,14 +25,11 @@ interface SandboxFile {
 
 async function readFile(host: EngineHost, folder: string): Promise<SandboxFile> {
   const none = { kind: 'ready', overlay: emptySandboxOverlay, revision: null, problem: null } as const
-  const query = { path: SANDBOX_OVERLAY_PATH }
-  const { answer, body } = await ask(host, 'GET /v1/workspace/files/read', { query, expectedWorkspace: folder })
-  if (answer?.status === 404) return none
-  const { content = null, encoding, truncated, revision = null } = body ?? {}
+  const file = await readFolderText(host, folder, SANDBOX_OVERLAY_PATH)
+  if (!file) return none
+  const { content, revision } = file
   const known = { ...none, overlay: null, revision }
-  if (content === null || truncated || (encoding ?? 'utf-8') !== 'utf-8') {
-    return { ...known, problem: translate('settings.sandbox.overlay.read_failed') }
-  }
+  if (content === null) return { ...known, problem: translate('settings.sandbox.overlay.read_failed') }
   const read = parseSandboxOverlay(content)
   return read.ok ? { ...known, overlay: read.overlay } : { ...known, problem: read.error }
 }

@@ -67,9 +67,7 @@ export function createSessionActions(needs: ActionNeeds) {
     const workspace = workspaceOf(id)
     const slides = archived && !quiet && !prefersReducedMotion()
     mark(marks, 'exiting', [id], slides)
-    const change = archived
-      ? threads.archiveThread(api, id, target)
-      : threads.patchThread(api, id, { archived }, target).then((isDone) => (isDone ? null : 'failed'))
+    const change = threads.archiveThread(api, id, target, archived)
     const [problem] = await Promise.all([change, slides && pause(systemClock, exitMs)])
     moving.delete(id)
     mark(marks, 'exiting', [id], false)

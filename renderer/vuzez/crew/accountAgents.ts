@@ -13,10 +13,10 @@ import {
   words,
   wordsOrNone,
 } from '#core/records/open.ts'
-import type { RequestEnvelope } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { late, z } from '#core/schema.ts'
 import { normalizeVuzezColorway } from '#core/templates/template.ts'
+import { asPerson, askPlatform } from '#renderer/foundation/cloud/call.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 
@@ -67,17 +67,6 @@ const OneAgent = late(() =>
   z.preprocess((body: unknown) => (isRecord(body) && body.agent ? body.agent : body) as never, AccountAgent),
 )
 
-export async function askPlatform(
-  host: Platform,
-  method: RequestEnvelope['method'],
-  path: string,
-  person?: string | null,
-  more: Pick<RequestEnvelope, 'body' | 'operationKey' | 'ifMatch'> = {},
-) {
-  const whose = person ? { accountId: person } : {}
-  return host.request({ target: 'platform', method, path, ...whose, ...more }).catch(() => null)
-}
-
 const pathOf = (id: string, rest = '') => `/api/agents/${encodePathSegment(id)}${rest}`
 
 /** Platforms that said they have none. */
@@ -85,14 +74,14 @@ const without = new WeakSet<Platform>()
 
 export async function listAccountAgents(host: Platform, person?: string | null): Promise<AccountAgent[] | null> {
   if (without.has(host)) return null
-  const answer = await askPlatform(host, 'GET', '/api/agents', person)
+  const answer = await askPlatform(host, 'GET', '/api/agents', asPerson(person))
   if (answer && [404, 405, 501].includes(answer.status)) without.add(host)
   if (!answer || !isDone(answer)) return null
   return (isRecord(answer.body) && read(lenient(AccountAgent), answer.body.agents)) || []
 }
 
 export async function readAccountAgent(host: Platform, id: string, person?: string | null) {
-  const answer = await askPlatform(host, 'GET', pathOf(id), person)
+  const answer = await askPlatform(host, 'GET', pathOf(id), asPerson(person))
   return answer && isDone(answer) ? read(OneAgent, answer.body) : null
 }
 
@@ -110,7 +99,7 @@ export async function createAccountAgent(host: Platform, fields: AgentFields, pe
   const operationKey = newOperationKey()
   const more = { ...(model && { model }), ...(projectId && { projectId }) }
   const body = { operationKey, name, about, instructions, colorway: color, appearance: color, ...more }
-  const answer = await askPlatform(host, 'POST', '/api/agents', person, { operationKey, body })
+  const answer = await askPlatform(host, 'POST', '/api/agents', { ...asPerson(person), operationKey, body })
   return answer && isDone(answer) ? read(OneAgent, answer.body) : null
 }
 
@@ -127,7 +116,8 @@ export async function updateAccountAgent(
 ): Promise<AgentUpdate> {
   const said = Object.entries({ ...fields, colorway: color }).filter(([, value]) => value !== undefined)
   const to = expected === null ? {} : { expectedRevision: expected }
-  const answer = await askPlatform(host, 'PATCH', pathOf(id), person, {
+  const answer = await askPlatform(host, 'PATCH', pathOf(id), {
+    ...asPerson(person),
     body: { ...Object.fromEntries(said), ...to },
     ...(expected !== null && { ifMatch: expected }),
   })
@@ -149,7 +139,8 @@ export async function setAgentUsageLimit(
   expected: number | null,
   person?: string | null,
 ): Promise<{ ok: true; revision: number | null } | { ok: false }> {
-  const answer = await askPlatform(host, 'PATCH', pathOf(id, '/usage-limit'), person, {
+  const answer = await askPlatform(host, 'PATCH', pathOf(id, '/usage-limit'), {
+    ...asPerson(person),
     body: { maxAwakeHoursPerCycle },
     ...(expected !== null && { ifMatch: expected }),
   })
@@ -158,7 +149,7 @@ export async function setAgentUsageLimit(
 
 export async function deleteAccountAgent(host: Platform, id: string, expected: number | null, person?: string | null) {
   const query = expected === null ? '' : `?expectedRevision=${expected}`
-  const answer = await askPlatform(host, 'DELETE', pathOf(id) + query, person)
+  const answer = await askPlatform(host, 'DELETE', pathOf(id) + query, asPerson(person))
   return answer !== null && isDone(answer)
 }
 
@@ -211,7 +202,7 @@ export async function listAgentSessions(
   id: string,
   person?: string | null,
 ): Promise<AccountAgentSession[]> {
-  const answer = await askPlatform(host, 'GET', pathOf(id, '/sessions?includeChildren=1'), person)
+  const answer = await askPlatform(host, 'GET', pathOf(id, '/sessions?includeChildren=1'), asPerson(person))
   const items = answer && isDone(answer) && isRecord(answer.body) ? answer.body.items : []
   return (read(lenient(AgentSession), items) ?? []).filter(({ archived }) => !archived)
 }

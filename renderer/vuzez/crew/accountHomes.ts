@@ -1,11 +1,12 @@
 /** Homes that a person's account keeps, where other computers find them. */
+import { asPerson, askPlatform } from '#renderer/foundation/cloud/call.ts'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { isRecord } from '#core/records/open.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { readOwnedGroupThread } from '#renderer/foundation/state/list/listings.ts'
-import { type AccountAgent, askPlatform, readAccountAgent } from './accountAgents.ts'
+import { type AccountAgent, readAccountAgent } from './accountAgents.ts'
 import { failed, type HomeNeeds, type HomeRecycleResult } from './homeResult.ts'
 import { patchVuzezIdentity } from './registry.ts'
 import { personIn } from './sync.ts'
@@ -101,7 +102,7 @@ async function recycle(needs: HomeNeeds, member: VuzezIdentity, person: string, 
 /** Nothing of an answer is taken whose parts don't fit together. */
 async function beginAnew(api: Pick<HostApi, 'request'>, agent: AccountAgent, person: string) {
   const path = `/api/agents/${encodePathSegment(agent.id)}/recycle`
-  const answer = await askPlatform(api, 'POST', path, person, { ifMatch: agent.revision!, body: {} })
+  const answer = await askPlatform(api, 'POST', path, { ...asPerson(person), ifMatch: agent.revision!, body: {} })
   if (answer?.status === 409 || answer?.status === 412) return 'conflict'
   if (!answer || !isDone(answer) || !isRecord(answer.body)) return null
   const { agent: next, previousConversationId: old, conversationId: fresh } = answer.body

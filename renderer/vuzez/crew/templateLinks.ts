@@ -1,9 +1,9 @@
 /** Links that carry a specialist to somebody else. The platform signs them for who is signed in. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { isRecord } from '#core/records/open.ts'
-import type { RequestEnvelope } from '#core/records/requests.ts'
 import { encodeVuzezTemplate, type LinkedVuzezTemplate, parseVuzezTemplateLink } from '#core/templates/link.ts'
 import { normalizeVuzezTemplate, type VuzezTemplate } from '#core/templates/template.ts'
+import { askPlatform } from '#renderer/foundation/cloud/call.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 
 type Platform = Pick<HostApi, 'request'>
@@ -40,27 +40,20 @@ function fitting(given: Fields): { template: VuzezTemplate; fragment: string } {
   return of(fits)
 }
 
-const post = (host: Platform, path: string, body: RequestEnvelope['body'], accountId: string) =>
-  host.request({ target: 'platform', method: 'POST', path, body, accountId }).catch(() => null)
-
 /** What `parseVuzezTemplateLink` reads of it is what the other person gets. */
 export async function buildVuzezTemplateLink(host: Platform, given: Fields, person: string | null): Promise<string> {
   const { template, fragment } = fitting(given)
   const unsigned = place + fragment
   if (person === null) return unsigned
-  const answer = await post(
-    host,
-    '/api/agents/templates/sign',
-    {
-      name: template.name,
-      about: template.purpose,
-      instructions: template.instructions ?? '',
-      appearance: template.color,
-      suggestedModel: template.suggestedModel ?? template.agent ?? null,
-      suggestedRoutines: template.triggers ?? [],
-    },
-    person,
-  )
+  const body = {
+    name: template.name,
+    about: template.purpose,
+    instructions: template.instructions ?? '',
+    appearance: template.color,
+    suggestedModel: template.suggestedModel ?? template.agent ?? null,
+    suggestedRoutines: template.triggers ?? [],
+  }
+  const answer = await askPlatform(host, 'POST', '/api/agents/templates/sign', { body, accountId: person })
   const signed = answer && isDone(answer) && isRecord(answer.body) ? signedFragment(answer.body) : null
   return signed !== null && canBeOpened(signed) ? place + signed : unsigned
 }
@@ -80,7 +73,8 @@ export async function verifyVuzezTemplateLink(
   if (!own) return { ok: false, reason: 'invalid' }
   const unverified = { ok: true, payload: own, verifiedSignature: false } as const
   if (!own.signedToken || person === null) return unverified
-  const answer = await post(host, '/api/agents/templates/verify', { token: own.signedToken }, person)
+  const body = { token: own.signedToken }
+  const answer = await askPlatform(host, 'POST', '/api/agents/templates/verify', { body, accountId: person })
   if (answer && [400, 401, 403, 422].includes(answer.status)) return { ok: false, reason: 'signature_invalid' }
   if (!answer || !isDone(answer)) return unverified
   // The platform's word for it holds, not the link's.

@@ -2,6 +2,7 @@
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { ThreadListing } from '#core/engine/threads.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
+import { askPlatform } from '#renderer/foundation/cloud/call.ts'
 import { type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { isOutsideAgent } from '#renderer/foundation/state/summaries/executor.ts'
@@ -171,17 +172,14 @@ export function createThreadListingLoader(host: EngineHost, folder: string | nul
 
 type Platform = Pick<HostApi, 'request'>
 
-const getPlatform = (host: Platform, path: string, accountId?: string) =>
-  host.request({ target: 'platform', method: 'GET', path, ...(accountId && { accountId }) }).catch(() => null)
-
 export async function loadCloudThreadSummaries(host: Platform): Promise<GroupListing[] | null> {
-  const answer = await getPlatform(host, '/v1/threads/summary')
+  const answer = await askPlatform(host, 'GET', '/v1/threads/summary')
   return answer && isDone(answer) ? readGroupListings(answer.body) : null
 }
 
 /** A shared conversation of the person's own; null for one that was archived, or belongs to somebody else. */
 export async function readOwnedGroupThread(host: Platform, accountId: string, id: string): Promise<unknown> {
-  const answer = await getPlatform(host, `/v1/threads/${encodePathSegment(id)}`, accountId)
+  const answer = await askPlatform(host, 'GET', `/v1/threads/${encodePathSegment(id)}`, { accountId })
   const info = answer && isDone(answer) ? read(SharedThreadInfo, answer.body) : null
   const thread: Record<string, unknown> = info && isRecord(info.thread) ? info.thread : {}
   const isOwn = info?.membership.role === 'owner' && thread.id === id && thread.userId === accountId

@@ -1,7 +1,6 @@
 /** How reviews are set up in the window's folder, and how they become so. What is there already is never replaced unseen. */
-import { read } from '#core/records/open.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
-import { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
+import { readFolderText } from '#renderer/foundation/workspace/files.ts'
 
 export const WORKFLOW = '.github/workflows/ridavuz-review.yml'
 /** People write it so as well. */
@@ -39,11 +38,9 @@ export type WorkflowFile = { path: string; content: string; revision: string | n
 
 /** "unreadable": something may be there, and nobody can say what. */
 async function readWorkflowFile(api: EngineHost, folder: string, path: string): Promise<WorkflowFile | 'unreadable'> {
-  const { answer } = await ask(api, 'GET /v1/workspace/files/read', { query: { path }, expectedWorkspace: folder })
-  if (answer?.status === 404) return null
-  const file = answer?.status === 200 ? read(WorkspaceFileContent, answer.body) : null
-  if (!file || file.truncated || (file.encoding ?? 'utf-8') !== 'utf-8') return 'unreadable'
-  return { path, content: file.content, revision: file.revision ?? null }
+  const file = await readFolderText(api, folder, path)
+  if (!file) return null
+  return file.content === null ? 'unreadable' : { path, content: file.content, revision: file.revision }
 }
 
 export interface ReviewSetup {
