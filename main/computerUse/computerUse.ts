@@ -34,10 +34,6 @@ export type ComputerUse = ReturnType<typeof createComputerUse>
 
 const unavailable = 'Computer Use runtime is unavailable.'
 
-const over: ComputerUseBridgeStatus = {
-  ...{ running: false, mode: 'stopped', cleanupPending: false, sessions: [], pendingConsent: null },
-}
-
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 export function createComputerUse(needs: ComputerUseNeeds) {
@@ -211,7 +207,7 @@ export function createComputerUse(needs: ComputerUseNeeds) {
     /** The host ends. */
     async stopComputerUse(): Promise<void> {
       await stopComputerUseBridge()
-      lastStatus = over
+      lastStatus = null
       if (lastReadiness) tell()
     },
 

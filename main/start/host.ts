@@ -52,7 +52,7 @@ import { createSoul } from '#main/windows/soul.ts'
 import { type AppWindows, createAppWindows } from '#main/windows/windows.ts'
 import { createComingBack } from './comingBack.ts'
 import { joinHandlers } from './handlers.ts'
-import { createHostServices } from './hostServices.ts'
+import { laterHandlers } from './hostServices.ts'
 import { folderToOpen, type ThisBuild } from './settings.ts'
 import { createShowing } from './showing.ts'
 
@@ -77,7 +77,6 @@ export type Host = ReturnType<typeof createHost>
 export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const windowContexts: WindowContexts = new Map()
-  const services = createHostServices()
   const system = process.platform
   const appPrefs = createAppPrefs({ userData, build })
   const diagnostics: Diagnostics = createDiagnostics({
@@ -211,7 +210,7 @@ export function createHost(ground: Ground) {
     account,
     folders,
     services: {
-      ...{ ...services, ...updates, ...diagnostics, ...plugins },
+      ...{ ...updates, ...diagnostics, ...plugins },
       hasCompanion: () => chromeTarget.hasCompanion(),
     },
   })
@@ -228,7 +227,6 @@ export function createHost(ground: Ground) {
     quit,
     state,
     services: {
-      ...services,
       ...computerUse,
       ...diagnostics,
       ...plugins,
@@ -280,7 +278,6 @@ export function createHost(ground: Ground) {
     account,
     state,
     services: {
-      ...services,
       ...computerUse,
       ...updates,
       ...diagnostics,
@@ -377,7 +374,6 @@ export function createHost(ground: Ground) {
   return {
     ...ground,
     windowContexts,
-    services,
     diagnostics,
     history,
     account,
@@ -403,7 +399,7 @@ export function createHost(ground: Ground) {
     comingBack,
     /** Answers to pages, from the services that have them. */
     handlers: joinHandlers(
-      services.handlers,
+      laterHandlers,
       bridge.handlers,
       connectors.handlers,
       marketplaces.handlers,

@@ -25,9 +25,6 @@ export const HOST_CATALOG = {
   'computer_use.confirm_enable': 'Turn on Computer Use?',
   'computer_use.confirm_enable_detail':
     'Sessions you allow can see your screen and use your mouse and keyboard on this computer. You can pause or turn it off at any time.',
-  'computer_use.consent.allow': 'Allow',
-  'computer_use.consent.deny': 'Deny',
-  'computer_use.consent.title': 'Allow Computer Use?',
   'computer_use.enable': 'Enable Computer Use',
   'computer_use.pause': 'Pause',
   'computer_use.resume': 'Resume',
