@@ -2,6 +2,19 @@
 import { type Clock, pause } from '#core/clock.ts'
 import { z } from '#core/schema.ts'
 import { whileOn } from '#core/whileOn.ts'
+import {
+  afterPress,
+  clickOf,
+  cutLines,
+  needed,
+  newsOf,
+  type Patience,
+  patienceOf,
+  placeOn,
+  ScreenInput,
+  wheelOf,
+} from '#core/x11/use.ts'
+import { elementAt, lineOf } from '#core/x11/words.ts'
 import { deed, done, type Outcome } from '#engine/tools/deeds/deed.ts'
 import { defineTool, tell } from '#engine/tools/model/define.ts'
 import type { MoreTools, ToolCall, ToolResult } from '#engine/tools/tool.ts'
@@ -11,7 +24,6 @@ import type { Computer, Seat } from './computer.ts'
 import { pngOf } from './frames.ts'
 import type { PersonScreen } from './person.ts'
 import type { Over, Screen } from './screen.ts'
-import { elementAt, lineOf } from '#core/x11/words.ts'
 
 export interface ComputerToolNeeds {
   computer: Pick<Computer, 'take' | 'rest'>
@@ -20,24 +32,7 @@ export interface ComputerToolNeeds {
   clock: Clock
 }
 
-const place = z.coerce.number().int().min(0)
-
-const Input = z.object({
-  action: z.enum(['look', 'open', 'click', 'drag', 'type', 'keys', 'scroll', 'wait']),
-  screen: z.enum(['own', 'person']).optional(),
-  text: z.string().max(20_000).optional().describe('What open, type and keys are about'),
-  why: z.string().optional().describe('open for person: what for, in a line that they read'),
-  x: place.optional(),
-  y: place.optional(),
-  to_x: place.optional().describe('Where drag ends'),
-  to_y: place.optional(),
-  button: z.enum(['left', 'right', 'middle', 'double']).optional(),
-  amount: z.coerce
-    .number()
-    .optional()
-    .describe('scroll: turns of the wheel, less than 0 is up. wait: seconds at most, usually 10'),
-  picture: z.boolean().optional().describe('look: a picture, though there are words'),
-})
+const Input = ScreenInput.extend({ screen: z.enum(['own', 'person']).optional() })
 type Input = z.infer<typeof Input>
 
 const description = `Uses programs that have windows, on a screen of your own that the person can watch. For pages of the web take the browser beside the conversation.
@@ -47,18 +42,7 @@ screen “person” is theirs: only for what has to happen there. open then take
 const isOff =
   'Computer Use is off, so the person’s screen is theirs alone. They see a button that turns it on: say what you need it for, and end.'
 
-const buttons = { left: 1, middle: 2, right: 3, double: 1 }
-
-/** How long to wait for a first change, for calm after one, and in all. */
-interface Patience {
-  first: number
-  calm: number
-  most: number
-}
-const afterPress: Patience = { first: 500, calm: 250, most: 4000 }
 const afterOpening: Patience = { first: 15_000, calm: 1000, most: 20_000 }
-
-const mostLines = 80
 
 export function createComputerTool({ computer, person, workspaces, clock }: ComputerToolNeeds): MoreTools {
   /** Does something, and waits for what comes of it. `over` ends the wait early. */
@@ -94,7 +78,7 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
     const failures = seat.failures.splice(0)
     const say = (...words: string[]) => [...failures, ...words].join('\n')
     if (wantsPicture) return showPicture(seat.screen, say(`The screen, ${size}:`))
-    if (elements?.length) return { text: say(linesOf(elements.map(lineOf))) }
+    if (elements?.length) return { text: say(cutLines(elements.map(lineOf))) }
     const why = elements
       ? 'No program tells in words what it shows, or none is open.'
       : 'For words the person has to install at-spi2-core, python3-gi and gir1.2-atspi-2.0.'
@@ -105,13 +89,7 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
     const before = new Set(seat.known.map(lineOf))
     const elements = (await seat.screen.words()) ?? []
     seat.known = elements
-    const fresh = elements.map(lineOf).filter((line) => !before.has(line))
-    const news = fresh.length
-      ? `New on the screen:\n${linesOf(fresh)}`
-      : elements.length
-        ? 'Nothing new stands there.'
-        : 'What came of it no program says in words: look.'
-    return { text: [...seat.failures.splice(0), news].join('\n') }
+    return { text: [...seat.failures.splice(0), newsOf(elements.map(lineOf), before, 'New on the screen')].join('\n') }
   }
 
   async function open(seat: Seat, line: string, signal: AbortSignal): Promise<ToolResult> {
@@ -132,8 +110,8 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
 
   async function act(seat: Seat, input: Input, signal: AbortSignal): Promise<ToolResult> {
     const { screen } = seat
-    const at = placeOf(screen, input.x, input.y)
-    const press = (button: number, times = 1) => {
+    const at = placeOn(screen, input.x, input.y)
+    const press = (button: number, times: number) => {
       for (let one = 0; one < times; one++) {
         screen.button(button, true)
         screen.button(button, false)
@@ -142,10 +120,10 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
     const ways: Record<Exclude<Input['action'], 'look' | 'open' | 'wait'>, () => unknown> = {
       click() {
         screen.move(...needed(at, 'x and y'))
-        press(buttons[input.button ?? 'left'], input.button === 'double' ? 2 : 1)
+        press(...clickOf(input))
       },
       async drag() {
-        const [from, to] = [needed(at, 'x and y'), needed(placeOf(screen, input.to_x, input.to_y), 'to_x and to_y')]
+        const [from, to] = [needed(at, 'x and y'), needed(placeOn(screen, input.to_x, input.to_y), 'to_x and to_y')]
         screen.move(...from)
         screen.button(1, true)
         // Programs take it for a drag only when they see the way.
@@ -161,18 +139,16 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
       type: () => screen.typing.type(needed(input.text, 'text'), signal),
       keys: () => screen.typing.press(needed(input.text, 'text')),
       scroll() {
-        const turns = Math.max(-50, Math.min(50, Math.round(input.amount ?? 3)))
         if (at) screen.move(...at)
-        press(turns < 0 ? 4 : 5, Math.abs(turns))
+        press(...wheelOf(input))
       },
     }
     await settle(screen, signal, afterPress, ways[input.action as keyof typeof ways])
     return tellNews(seat)
   }
 
-  async function wait(seat: Seat, seconds: number, signal: AbortSignal): Promise<ToolResult> {
-    const most = Math.max(0, Math.min(seconds, 120)) * 1000
-    await settle(seat.screen, signal, { first: most, calm: 500, most }, () => {})
+  async function wait(seat: Seat, input: Input, signal: AbortSignal): Promise<ToolResult> {
+    await settle(seat.screen, signal, patienceOf(input), () => {})
     return tellNews(seat)
   }
 
@@ -238,7 +214,7 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
         (await {
           look: () => look(seat, input.picture ?? false),
           open: () => open(seat, input.text!, turn.signal),
-          wait: () => wait(seat, input.amount ?? 10, turn.signal),
+          wait: () => wait(seat, input, turn.signal),
         }[input.action as 'look']?.()) ?? (await act(seat, input, turn.signal))
       await shown.end({
         ...{ status: result.failed ? 'failed' : 'completed', summary, detail: result.text },
@@ -260,25 +236,6 @@ export function createComputerTool({ computer, person, workspaces, clock }: Comp
       return rules.extends === 'read-only' ? [] : [tool]
     },
   }
-}
-
-function needed<Value>(value: Value | null | undefined, name: string): Value {
-  if (value === undefined || value === null || value === '') throw new Error(`This needs ${name}.`)
-  return value
-}
-
-function placeOf(screen: Screen, x?: number, y?: number): [x: number, y: number] | null {
-  if (x === undefined || y === undefined) return null
-  if (x < screen.width && y < screen.height) return [x, y]
-  throw new Error(`The screen has only ${screen.width} x ${screen.height} places.`)
-}
-
-function linesOf(lines: readonly string[]): string {
-  const left = lines.length - mostLines
-  return [
-    ...lines.slice(0, mostLines),
-    ...(left > 0 ? [`… and ${left} more. Scroll, or look at a picture.`] : []),
-  ].join('\n')
 }
 
 const howEnded = (what: string, { code, complaint }: Over) => `${what} ended with exit code ${code}: ${complaint}`

@@ -18,8 +18,6 @@ import { activate, readProperty, windowsIn } from '#core/x11/windows.ts'
 import type { createPrograms, Program } from './programs.ts'
 
 /** Why a press didn't happen, in words for the model. */
-export class Refusal extends Error {}
-
 /** Which programs the conversation that acts may use. */
 export type May = (program: Program) => boolean
 
@@ -100,7 +98,7 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
       const top = (await seenWindows(display)).findLast((one) => !own.has(one.window) && isWhole(one))
       const owner = top?.isLoose ? await ownerOf(top.window) : null
       if (!owner || owner.program.refused || !may(owner.program)) {
-        throw new Refusal('Another program has the keyboard for itself: the screen is locked, or asks for a password.')
+        throw new Error('Another program has the keyboard for itself: the screen is locked, or asks for a password.')
       }
       return
     }
@@ -111,9 +109,9 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
   }
 
   function check(may: May, program: Program | null) {
-    if (!program) throw new Refusal('There is no program there that could be known for sure.')
-    if (program.refused) throw new Refusal(program.refused)
-    if (!may(program)) throw new Refusal(`That is ${program.name}, which you may not use. open asks the person for it.`)
+    if (!program) throw new Error('There is no program there that could be known for sure.')
+    if (program.refused) throw new Error(program.refused)
+    if (!may(program)) throw new Error(`That is ${program.name}, which you may not use. open asks the person for it.`)
   }
 
   /** Windows of ours that only show something. */

@@ -12,13 +12,14 @@ import type { PendingConsent } from '#core/records/computerUse.ts'
 import { z } from '#core/schema.ts'
 import { createSignal } from '#core/signal.ts'
 import { whileOn } from '#core/whileOn.ts'
+import { ScreenInput } from '#core/x11/use.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
 import type { BridgeNeeds, ComputerUseBridge, ComputerUseBridgeStatus } from '#main/computerUse/bridge.ts'
-import { createActs, Input, type Session } from './acts.ts'
+import { createActs, type Session } from './acts.ts'
 import { listen } from './line.ts'
 import { showMark } from './mark.ts'
 import { createPrograms, type Program } from './programs.ts'
-import { letGoOfAll, openPersonScreen, type PersonScreen, Refusal } from './screen.ts'
+import { letGoOfAll, openPersonScreen, type PersonScreen } from './screen.ts'
 
 /** Which conversation asks, as the Engine says. */
 const About = z.object({ conversation: z.string(), title: z.string(), turn: z.string() })
@@ -177,7 +178,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   async function untilFree(turn: string, signal: AbortSignal) {
     for (;;) {
       signal.throwIfAborted()
-      if (stoppedTurns.has(turn)) throw new Refusal(stopped)
+      if (stoppedTurns.has(turn)) throw new Error(stopped)
       const rest = restLeft()
       if (isPaused) {
         await whileOn(signal, next())
@@ -194,7 +195,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   async function ask(program: Program, reason: string, { conversation, title, turn }: Session, signal: AbortSignal) {
     while (question) {
       await whileOn(signal, next())
-      if (stoppedTurns.has(turn)) throw new Refusal(stopped)
+      if (stoppedTurns.has(turn)) throw new Error(stopped)
     }
     if (allowed.get(conversation)?.has(program.key)) return true
     let cancel = () => {}
@@ -241,7 +242,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
       endSessions((session) => session.turn === turn)
       return { text: 'Done.' }
     }
-    if (stoppedTurns.has(turn)) throw new Refusal(stopped)
+    if (stoppedTurns.has(turn)) throw new Error(stopped)
     const known = sessions.get(conversation)
     const session = known?.turn === turn ? known : asking
     const say = (action: string | null) => {
@@ -251,7 +252,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
     calls++
     cancelRest()
     try {
-      const given = Input.parse(input)
+      const given = ScreenInput.parse(input)
       say(given.action)
       return await acts(given, session, AbortSignal.any([signal, control.signal]))
     } finally {
@@ -265,7 +266,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   /** Ends the use for the turns that run, and completes once nothing is held any more. */
   async function stopControl() {
     for (const { turn } of sessions.values()) stoppedTurns.add(turn)
-    control.abort(new Refusal(stopped))
+    control.abort(new Error(stopped))
     control = new AbortController()
     isEnding = calls > 0
     endSessions(() => true)
