@@ -36,7 +36,7 @@ it.each([
     store: createThreadStore({ threadId: 't', conversationId: 'c' }),
     commands: { sendMessage, cloudProviders },
   }
-  const parts = { id: 'c', person: 'ann', scope, host, session, rights: () => ({ solo: true }) }
+  const parts = { id: 'c', person: 'ann', scope, host, session, rights: () => ({ solo: true, owner: true }) }
 
   const result = await sendShared(parts as unknown as OutboxParts, 'hi', { text: 'hi', items: [], operationKey: 'k' })
   expect(result).toEqual(problem ? { kind: 'error', message: translate(problem) } : { kind: 'ok' })

@@ -30,7 +30,8 @@ export async function sendShared(parts: OutboxParts, text: string, draft: Prepar
     if (!providers || providers.failed) return refusal('cloud_key.check_failed')
     route = validatePlatformRoute(chosen, providers.rows)
     if (!route) return refusal('settings.choose_model')
-    if (!route.reasoning_effort && routeOf(scope) === chosen) rememberRoute(scope, route)
+    const isStillChosen = JSON.stringify(routeOf(scope)) === JSON.stringify(chosen)
+    if (!route.reasoning_effort && isStillChosen) rememberRoute(scope, route)
   }
   const { reasoning_effort: effort, ...model } = { ...route }
   const missing = await missingKey(model)
