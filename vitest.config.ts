@@ -15,6 +15,9 @@ const editor = [
   '@lezer/highlight',
 ]
 
+/** Trials that take minutes and look at what seldom breaks. They run when they are named. */
+const longTrials = process.argv.some((word) => word.includes('tests/long')) ? [] : ['tests/long/**']
+
 const everyPicture = ['tests/drawings.test.ts', 'tests/stories/whileStreaming.test.ts']
 
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
@@ -59,7 +62,7 @@ export default defineConfig({
           ...patience,
           retry,
           include: ['tests/**/*.test.ts'],
-          exclude: everyPicture,
+          exclude: [...everyPicture, ...longTrials],
           maxWorkers: 3,
           sequence: { groupOrder: 3 },
           testTimeout: 120_000,

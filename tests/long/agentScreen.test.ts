@@ -4,11 +4,11 @@ import { basename, join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ItemRecord, TurnRecord } from '#engine/records.ts'
-import { placeForTest, startForTest } from './helpers/forTest.ts'
-import { until } from './helpers/processes.ts'
-import { windowOf } from './helpers/window.ts'
-import { startModelService } from './modelService/service.ts'
-import { nameInSettings } from './modelService/settings.ts'
+import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { until } from '../helpers/processes.ts'
+import { windowOf } from '../helpers/window.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
 
 const browser = basename(process.env.RIDAVUZ_BROWSER ?? 'chromium')
 
