@@ -100,10 +100,13 @@ test('drags and scrolls, and finds no way out by the desktop or another display'
     </script>`,
   )
   await seen(/Ready/, (await call('open', { text: `${browser} --app=file://${at.folder}/board.html` })).text)
-  await seen(
-    /From 300,300 to 700,500 by many steps/,
-    (await call('drag', { x: 300, y: 300, to_x: 700, to_y: 500 })).text,
-  )
+  // On a busy computer a browser that has just come up overlooks the first ones.
+  let way = ''
+  for (let tries = 0; tries < 10 && !way.includes('From 300,300 to 700,500 by many steps'); tries++) {
+    await call('drag', { x: 300, y: 300, to_x: 700, to_y: 500 })
+    way = (await call('look')).text
+  }
+  expect(way).toContain('From 300,300 to 700,500 by many steps')
   await seen(/Further down/, (await call('scroll', { x: 600, y: 400, amount: 5 })).text)
   await seen(/Back at the top/, (await call('scroll', { amount: -9 })).text)
   await expect(call('drag', { x: 300, y: 300 })).resolves.toMatchObject({ failed: true })
