@@ -61,7 +61,7 @@ describe('the overview', () => {
     for (const name of ['red', 'green', 'blue']) spawn(name, { parent_run_id: 'mission_1' })
     say('agent.completed', { agent_id: 'green', worker_status: 'failed' })
     await expect.poll(() => section('attention')?.textContent).toContain('greenFailed')
-    await expect.poll(() => section('agents')?.textContent).toMatch(/^Agents2.*kites2Running 2red.*blue/)
+    await expect.poll(() => section('agents')?.textContent).toMatch(/^Agents2.*kites2Running · 2red.*blue/)
     const above = () => one('[data-vuzez-rollups]')?.textContent
     expect(above()).toBeUndefined()
     await page.getByRole('button', { name: 'Hide side panel' }).click()

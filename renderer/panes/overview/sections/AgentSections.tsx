@@ -109,7 +109,7 @@ function Rollup({ group, onToggle }: RollupProps) {
         <div key={key}>
           {/* Their marks say it of those who work or are done. */}
           <h4 className={key === 'running' || key === 'ready' ? 'unseen' : styles.group}>
-            {`${translate(labelKey)} ${formatNumber(total)}`}
+            {translate('common.pair', { a: translate(labelKey), b: formatNumber(total) })}
           </h4>
           <AgentRows agents={items} />
         </div>

@@ -2,8 +2,7 @@
 import { type ReactNode, useId } from 'react'
 import { ScopedFleetBoard } from '#renderer/fleet/board/ScopedFleetBoard.tsx'
 import { summarizeWorkerRows } from '#renderer/foundation/state/workers/boards.ts'
-import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
@@ -31,8 +30,8 @@ export function FleetCoordinatorSection(props: SectionProps): ReactNode {
       <header>
         <h2 id={heading}>{translate('customize.fleets')}</h2>
         <Chip tone="muted">{translate('work.coordinator.local_badge')}</Chip>
-        <span>{`${translate('sessions.filter.local')} ${formatNumber(workers.length)}`}</span>
-        <span>{`${translate('work.fleet')} ${formatNumber(fleetRuns.length)}`}</span>
+        <span>{translatePlural('work.coordinator.sessions', workers.length)}</span>
+        <span>{translatePlural('work.coordinator.missions', fleetRuns.length)}</span>
         {onStartLocalWorker && (
           <Button variant="ghost" icon={<PlusIcon />} onClick={onStartLocalWorker}>
             {translate('nav.new_session')}
