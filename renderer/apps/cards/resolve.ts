@@ -2,7 +2,7 @@
 import type { Marketplace, PluginCandidate, PluginCatalogEntry, PluginRecord } from '#core/engine/plugins.ts'
 import { catalogUnavailableReason, type PluginCatalog } from '#renderer/apps/features/entries.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
-import { pluginDisplayName, pluginReviewState } from '#renderer/apps/records/plugins.ts'
+import { candidateInWords, pluginDisplayName, pluginLine, pluginReviewState } from '#renderer/apps/records/plugins.ts'
 import { pluginDeclaredSeats } from '#renderer/apps/seats/eligible.ts'
 
 export type ResolvedPlugin = { title: string; summary: string } & (
@@ -64,7 +64,7 @@ function installed(plugin: PluginRecord): ResolvedPlugin {
         : isOn
           ? 'active'
           : 'installed-disabled'
-  return { kind, plugin, title: pluginDisplayName(plugin), summary: plugin.description?.trim() ?? '' }
+  return { kind, plugin, title: pluginDisplayName(plugin), summary: pluginLine(plugin) ?? '' }
 }
 
 function inCatalog(id: string, catalog: PluginCatalog | null): ResolvedPlugin | null {
@@ -84,8 +84,9 @@ function inMarketplaces(id: string, marketplaces: readonly Marketplace[] | null)
       [plain(name), `${from}/${plain(name)}`, `${from}/plugin/${plain(name)}`].includes(id),
     )
     if (!candidate) continue
-    const title = candidate.display_name?.trim() || humanizePluginId(candidate.name)
-    return { kind: 'marketplace', market, candidate, title, summary: candidate.description?.trim() ?? '' }
+    const { display_name, description } = candidateInWords(candidate, market.name)
+    const title = display_name?.trim() || humanizePluginId(candidate.name)
+    return { kind: 'marketplace', market, candidate, title, summary: description?.trim() ?? '' }
   }
   return null
 }

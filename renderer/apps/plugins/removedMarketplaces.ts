@@ -1,7 +1,8 @@
 /** Catalogs that the person has removed: those that come with the application must not come back by themselves. */
+import { OUR_CATALOG } from '#renderer/apps/records/plugins.ts'
 import { changePrefList, readPrefList } from '#renderer/foundation/kept/prefs.ts'
 
-const DEFAULT_MARKETPLACES = ['ridavuz']
+const DEFAULT_MARKETPLACES = [OUR_CATALOG]
 
 export const noteMarketplaceRemoved = (name: string): void =>
   changePrefList('removedMarketplaces', (names) => [...new Set([...names, name])])

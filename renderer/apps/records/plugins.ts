@@ -1,10 +1,29 @@
 /** What a plugin is called, what it adds, and whether the person has to look at it first. */
-import type { PluginDetail, PluginInventory, PluginRecord } from '#core/engine/plugins.ts'
+import type { PluginCandidate, PluginDetail, PluginInventory, PluginRecord } from '#core/engine/plugins.ts'
 import { isRecord } from '#core/records/open.ts'
+import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 import { humanizeIdentifier } from './identifier.ts'
 
-export const pluginDisplayName = ({ display_name, name }: Pick<PluginRecord, 'display_name' | 'name'>): string =>
-  display_name?.trim() || humanizeIdentifier(name)
+/** The catalog that comes with the program. */
+export const OUR_CATALOG = 'ridavuz'
+
+type Named = Pick<PluginRecord, 'display_name' | 'name'> & Partial<Pick<PluginRecord, 'origin'>>
+
+export const pluginDisplayName = ({ display_name, name, origin }: Named): string =>
+  (origin === OUR_CATALOG && ownName('plugins', name)) || display_name?.trim() || humanizeIdentifier(name)
+
+export const pluginLine = ({ description, name, origin }: Pick<PluginRecord, 'description' | 'name' | 'origin'>) =>
+  (origin === OUR_CATALOG && ownLine('plugins', name)) || description?.trim() || null
+
+/** An offer, with its words as the person reads them. */
+export const candidateInWords = (candidate: PluginCandidate, catalog: string): PluginCandidate =>
+  catalog === OUR_CATALOG
+    ? {
+        ...candidate,
+        display_name: ownName('plugins', candidate.name) ?? candidate.display_name,
+        description: ownLine('plugins', candidate.name) ?? candidate.description,
+      }
+    : candidate
 
 export const pluginUnsupported = ({
   compatibility,

@@ -3,6 +3,7 @@ import type { Read } from '#core/engine/line.ts'
 import type { SkillRecord } from '#core/engine/skills.ts'
 import type { EngineLines } from '#core/engine/table.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 
 /** In the order in which they are shown. */
 export const SKILL_GROUPS = ['yours', 'plugin', 'other_apps', 'project', 'built_in'] as const
@@ -53,12 +54,17 @@ export function skillGroupOf(
   return { group: rules.find(([holds]) => holds)?.[1] ?? 'other_apps', plugin: null }
 }
 
+/** As the person reads it now: what agents are told of a skill is English, and meant for them. */
+export function skillInWords(skill: Skill): Skill {
+  const { name, group, label, description } = skill
+  if (group !== 'built_in') return skill
+  return { ...skill, label: ownName('skills', name) ?? label, description: ownLine('skills', name) ?? description }
+}
+
 export function toSkillList(answer: Read<EngineLines['GET /v1/skills']>, workspace: string | null): SkillList {
   const { directory, warnings, skills } = answer
-  const rows = skills.map((skill) => ({
-    ...skill,
-    ...skillGroupOf(skill, directory, workspace),
-    label: skillLabel(skill.name),
-  }))
+  const rows = skills.map((skill) =>
+    skillInWords({ ...skill, ...skillGroupOf(skill, directory, workspace), label: skillLabel(skill.name) }),
+  )
   return { directory, warnings, rows }
 }

@@ -3,8 +3,9 @@ import type { Read } from '#core/engine/line.ts'
 import type { EngineLines } from '#core/engine/table.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { usePolledEngineResource } from '#renderer/foundation/state/polled/usePolledEngineResource.ts'
+import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { onSkillsChanged } from './changes.ts'
-import { type SkillList, toSkillList } from './groups.ts'
+import { type SkillList, skillInWords, toSkillList } from './groups.ts'
 
 const POLL_MS = 4000
 
@@ -22,7 +23,10 @@ export function useSkills(): Skills {
   useEffect(() => onSkillsChanged(() => setSeq((before) => before + 1)), [])
   const view = useMemo(() => viewFor(workspace), [workspace])
   const { data, status } = usePolledEngineResource('GET /v1/skills', {}, { view, seq, poll: POLL_MS, gap: 0 })
-  return { value: data, blocked: status !== null && (status < 200 || status > 299 || !data) }
+  const locale = useLocale()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the words are those of the language
+  const value = useMemo(() => data && { ...data, rows: data.rows.map(skillInWords) }, [data, locale])
+  return { value, blocked: status !== null && (status < 200 || status > 299 || !data) }
 }
 
 /** What is the same stays the very same list, or every row is drawn again. */

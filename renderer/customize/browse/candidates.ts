@@ -1,5 +1,6 @@
 /** One list of all that the catalogs offer. Several often have the same plugin: it stands there once, under all its names. */
 import type { Marketplace, PluginCandidate } from '#core/engine/plugins.ts'
+import { candidateInWords, OUR_CATALOG } from '#renderer/apps/records/plugins.ts'
 import { readableId } from '#renderer/foundation/texts/names.ts'
 import { candidateCategories, candidateKeywords, isSkillCandidate, uniqueTexts } from './categories.ts'
 
@@ -15,12 +16,10 @@ export interface MarketplaceCandidate {
   aliases: string[]
 }
 
-const OURS = 'ridavuz'
-
 export const marketplaceLabel = ({ name, display_name }: Pick<Marketplace, 'name' | 'display_name'>): string =>
   display_name?.trim() || readableId(name)
 
-const marketplaceRank = ({ name, tier }: Marketplace) => (name === OURS ? 0 : tier === 'official' ? 1 : 2)
+const marketplaceRank = ({ name, tier }: Marketplace) => (name === OUR_CATALOG ? 0 : tier === 'official' ? 1 : 2)
 
 /** What else a catalog can say of a package: where it lies, or where one reads about it. */
 const packageAddresses = [
@@ -55,7 +54,10 @@ function offerOf(market: Marketplace, candidate: PluginCandidate): MarketplaceCa
     key: candidateKey(candidate),
     market: market.name,
     marketLabel: marketplaceLabel(market),
-    candidate: { ...candidate, categories, keywords: candidateKeywords(candidate, categories) },
+    candidate: {
+      ...candidateInWords(candidate, market.name),
+      ...{ categories, keywords: candidateKeywords(candidate, categories) },
+    },
     // By its catalog alone: what that says of authors anybody can write.
     isOfficial: marketplaceRank(market) < 2,
     isSkill: isSkillCandidate(candidate),

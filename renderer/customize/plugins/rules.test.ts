@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { PluginDetail, PluginIndexItem } from '#core/engine/plugins.ts'
+import { pluginLine } from '#renderer/apps/records/plugins.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { settingsToSave, storedValues } from './features/draft.ts'
 import { indexRows, isRowFound } from './index/items.ts'
 import { networkAllowSupported } from './review/NetworkAllowDialog.tsx'
@@ -86,4 +88,13 @@ test('the list shows what is there, under whom it concerns', () => {
   expect(found('tool', '')).toEqual(['Git'])
   expect(found('all', 'git  hub')).toEqual(['Notes'])
   expect(found('connector', '')).toEqual(['A'])
+})
+
+test('only what comes with the program has its words from the catalog', () => {
+  const skill = (source: string) =>
+    PluginIndexItem.parse({ id: source, name: 'skill-creator', kind: 'skill', source, description: 'Mine' })
+  const lines = indexRows([skill('built_in'), skill('user')], []).map(({ line }) => line)
+  expect(lines).toEqual([translate('skills.own.skill-creator.line'), 'Mine'])
+  const plugin = (origin: string) => pluginLine({ origin, name: 'tables', description: 'Theirs' })
+  expect(['ridavuz', 'elsewhere'].map(plugin)).toEqual([translate('plugins.own.tables.line'), 'Theirs'])
 })

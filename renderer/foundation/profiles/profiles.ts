@@ -1,6 +1,7 @@
 /** Ways of working that a mission's workers can take on, as lists show them. */
 import type { EngineProfile } from '#core/engine/profiles.ts'
 import { readableId } from '#renderer/foundation/texts/names.ts'
+import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 
 export const AGENT_PROFILE_GROUPS = ['project', 'personal', 'plugin', 'other_apps', 'built_in'] as const
 export type AgentProfileGroup = (typeof AGENT_PROFILE_GROUPS)[number]
@@ -29,12 +30,15 @@ const groups: Partial<Record<string, AgentProfileGroup>> = {
 export const agentProfileGroupOf = (origin: string): AgentProfileGroup | undefined =>
   Object.hasOwn(groups, origin) ? groups[origin] : undefined
 
-export const agentProfileOf = ({ id, display_name: name, description, origin }: EngineProfile): AgentProfile => ({
-  id,
-  name: name?.trim() || readableId(id),
-  description: profileDescriptionLine(description),
-  group: agentProfileGroupOf(origin) ?? 'built_in',
-})
+export function agentProfileOf({ id, display_name: name, description, origin }: EngineProfile): AgentProfile {
+  const isOurs = origin === 'built-in'
+  return {
+    id,
+    name: (isOurs && ownName('customize.profiles', id)) || name?.trim() || readableId(id),
+    description: (isOurs && ownLine('customize.profiles', id)) || profileDescriptionLine(description),
+    group: agentProfileGroupOf(origin) ?? 'built_in',
+  }
+}
 
 const longestLine = 280
 

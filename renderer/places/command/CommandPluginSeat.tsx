@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent } from 'react'
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import { openPlugins } from '#renderer/apps/cards/act.ts'
 import { isRetryablePluginUiReason, pluginUiProblemText } from '#renderer/apps/frame/problems.ts'
-import { pluginDisplayName } from '#renderer/apps/records/plugins.ts'
+import { pluginDisplayName, pluginLine } from '#renderer/apps/records/plugins.ts'
 import { MountedPlugin } from '#renderer/apps/seats/PluginSeatFrame.tsx'
 import { useMount } from '#renderer/apps/seats/useMount.ts'
 import { useSeats } from '#renderer/apps/seats/useSeats.ts'
@@ -74,7 +74,7 @@ function CommandPluginSeatRow({ plugin, most, refreshes, onAnswer }: RowProps) {
       name={pluginDisplayName(plugin)}
       chip={pluginNetworkChip(plugin)}
       state={problem ? 'blocked' : 'ready'}
-      line={problem ? pluginUiProblemText(problem.reason) : plugin.description}
+      line={problem ? pluginUiProblemText(problem.reason) : pluginLine(plugin)}
       levers={
         <>
           {canRetry && (

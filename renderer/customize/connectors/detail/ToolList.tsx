@@ -30,7 +30,9 @@ export function ToolList({ server, tools, matchingQuery, isReady, onLevel, onUse
   const search = typed ?? matchingQuery
   const query = search.trim().toLowerCase()
   const entries = toolEntries(server, tools)
-  const found = entries.filter(({ id, description, tool }) => toolMatchesQuery(id, description, query, tool))
+  const found = entries.filter(({ id, label, description, tool }) =>
+    toolMatchesQuery(id, `${label}\n${description ?? ''}`, query, tool),
+  )
   const label = translate('connectors.search_tools')
   const remark = remarkOn(server)
   if (server.enabled && !isReady && entries.length === 0) return null

@@ -1,7 +1,6 @@
 import { type ReactNode, useId, useState } from 'react'
 import type { McpServer } from '#core/engine/connectors.ts'
 import { type McpToolPolicy, mcpToolPolicy } from '#renderer/apps/connectors/toolPolicy.ts'
-import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import things from '#renderer/customize/shared/thing.module.css'
 import styles from './detail.module.css'
@@ -18,10 +17,9 @@ interface ToolRowProps {
 
 /** A tool, and how far the agent may go with it. */
 export function ToolRow({ entry, server, onLevel, onUse }: ToolRowProps): ReactNode {
-  const { id, description, tool, params } = entry
+  const { id, label, description, tool, params } = entry
   const paramsId = useId()
   const [showsParams, setShowsParams] = useState(false)
-  const label = humanizeIdentifier(id)
   const level = mcpToolPolicy(server, id)
   return (
     <li className={styles.tool} data-tool={id}>

@@ -16,13 +16,13 @@ import { type McpToolPolicy, mcpToolPolicy, setMcpToolPolicy } from '#renderer/a
 import type { Probe } from '#renderer/apps/connectors/view.ts'
 import { responseProblemText } from '#renderer/apps/records/answers.ts'
 import { connectorDisplayName } from '#renderer/apps/records/connectors.ts'
-import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { forgetWaitingToken } from '#renderer/customize/connectors/settings/token.ts'
 import { type Answer, isDone } from '#renderer/foundation/failure/failure.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { showUndoToast } from '#renderer/kit/toast/undoToast.ts'
+import { toolLabel } from './tools.ts'
 
 export interface ConnectorDeedsNeeds {
   api: HostApi
@@ -75,7 +75,7 @@ export function createConnectorDeeds({ api, toasts, refresh, setLive }: Connecto
       return setMcpToolPolicy(api, server, revision, tool, level)
     })
     if (!isSaved(answer)) return void refresh(false)
-    const thing = humanizeIdentifier(tool)
+    const thing = toolLabel({ name }, tool)
     const title =
       level === 'off'
         ? translateLive('toast.off', { thing })

@@ -1,7 +1,9 @@
 /** A connector's tools as its list shows them, with those that only its settings still know. */
 import type { McpServer, McpTool } from '#core/engine/connectors.ts'
 import { isRecord } from '#core/records/open.ts'
+import { isBuiltinBrowserConnector } from '#renderer/apps/records/connectors.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 
 export interface ToolParam {
   name: string
@@ -12,6 +14,7 @@ export interface ToolParam {
 
 export interface ToolEntry {
   id: string
+  label: string
   description: string | null
   /** What one calls it in a message. Null when the connector doesn't offer it now. */
   tool: string | null
@@ -36,17 +39,25 @@ function typeName(type: unknown) {
   return several.join(' | ') || 'any'
 }
 
+export const toolLabel = (server: Pick<McpServer, 'name'>, id: string): string =>
+  (isBuiltinBrowserConnector(server) && ownName('connectors', id)) || humanizeIdentifier(id)
+
 export function toolEntries(server: McpServer, tools: readonly McpTool[]): ToolEntry[] {
   const offered = tools.map(
     ({ name, description, prefixed_name, input_schema }): ToolEntry => ({
-      ...{ id: name, description: description ?? null },
+      ...{ id: name, label: toolLabel(server, name) },
+      description: (isBuiltinBrowserConnector(server) && ownLine('connectors', name)) || (description ?? null),
       tool: prefixed_name || `${server.name} / ${name}`,
       params: toolSchemaParams(input_schema),
     }),
   )
   const stored = [...server.enabled_tools, ...server.disabled_tools, ...(server.always_allow_tools ?? [])]
   const missing = [...new Set(stored)].filter((id) => !offered.some((entry) => entry.id === id))
-  const kept = missing.map((id): ToolEntry => ({ id, description: null, tool: null, params: [] }))
+  const kept = missing.map(
+    (id): ToolEntry => ({
+      ...{ id, label: toolLabel(server, id), description: null, tool: null, params: [] },
+    }),
+  )
   return [...offered, ...kept].sort((a, b) => a.id.localeCompare(b.id))
 }
 

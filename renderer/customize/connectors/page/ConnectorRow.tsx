@@ -9,6 +9,7 @@ import {
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
 import { catalogEntryOf } from '#renderer/customize/connectors/add/catalog.ts'
 import { ConnectorStatusCell } from '#renderer/customize/connectors/detail/ConnectorStatusCell.tsx'
+import { toolLabel } from '#renderer/customize/connectors/detail/tools.ts'
 import things from '#renderer/customize/shared/thing.module.css'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
@@ -62,7 +63,7 @@ export function ConnectorRow(props: ConnectorRowProps): ReactNode {
   const facts = [
     server.enabled && !!count && translatePlural('connectors.tool_count', count),
     plugin && translate('plugins.from', { name: humanizeIdentifier(plugin.plugin) }),
-    matchedTool && humanizeIdentifier(matchedTool),
+    matchedTool && toolLabel(server, matchedTool),
   ]
   const line = facts.filter(Boolean).join(' · ')
   const Chevron = open ? ChevronUpIcon : ChevronDownIcon

@@ -4,7 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PluginDetail, PluginRecord } from '#core/engine/plugins.ts'
 import { readPluginDetail } from '#renderer/apps/plugins/requests.ts'
 import { pluginBmhPreview } from '#renderer/apps/records/bmh.ts'
-import { pluginDisplayName, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
+import { pluginDisplayName, pluginLine, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { platformLabels } from '#renderer/customize/browse/additions.ts'
 import { versionLabel } from '#core/versionOrder.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
@@ -125,7 +125,7 @@ interface ToldProps extends Pick<PluginDetailPageProps, 'plugin' | 'onSwitch' | 
 }
 
 function Told({ detail, plugin, busy, onSwitch, onReview }: ToldProps) {
-  const { version, author, platforms, description, review, diagnostics, content_hash } = detail
+  const { version, author, platforms, review, diagnostics, content_hash } = detail
   const name = pluginDisplayName(detail)
   const state = pluginReviewState(detail)
   const parts = unsupportedParts(detail)
@@ -134,7 +134,7 @@ function Told({ detail, plugin, busy, onSwitch, onReview }: ToldProps) {
     <>
       <DetailHead
         name={name}
-        description={description}
+        description={pluginLine(detail)}
         facts={[version && versionLabel(version), author, platformLabels(platforms).join(' · ')]}
         power={<PowerSwitch name={name} on={plugin.enabled} busy={busy !== null} onChange={onSwitch} />}
       />

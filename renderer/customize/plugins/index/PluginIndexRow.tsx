@@ -36,8 +36,8 @@ function PluginIndexStateWord({ state }: Pick<PluginIndexItem, 'state'>) {
 
 /** Something that a plugin or anybody else adds. Plugins have rows of their own. */
 export function PluginIndexRow({ row, plugins }: { row: IndexRow; plugins: readonly PluginRecord[] }): ReactNode {
-  const { item, name, from } = row
-  const { kind, state, description } = item
+  const { item, name, line, from } = row
+  const { kind, state } = item
   if (kind === 'plugin') return null
   const [Glyph, word] = PLUGIN_INDEX_KIND_LOOKS[kind]
   const open = wayToItem(item, plugins)
@@ -46,7 +46,7 @@ export function PluginIndexRow({ row, plugins }: { row: IndexRow; plugins: reado
       mark={<GlyphMark icon={<Glyph size={20} />} size={48} />}
       name={name}
       facts={[translate(word), from && translate('plugins.from', { name: from })].filter(Boolean).join(' · ')}
-      line={description && <span title={description}>{description}</span>}
+      line={line && <span title={line}>{line}</span>}
       status={state !== 'enabled' && <PluginIndexStateWord state={state} />}
       {...(open && { onOpen: open, onward: translate(onwardWord(item)) })}
     />

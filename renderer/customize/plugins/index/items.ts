@@ -2,10 +2,11 @@
 import type { PluginIndexItem, PluginRecord } from '#core/engine/plugins.ts'
 import { connectorDisplayName } from '#renderer/apps/records/connectors.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
-import { pluginDisplayName, pluginReviewState } from '#renderer/apps/records/plugins.ts'
+import { pluginDisplayName, pluginLine, pluginReviewState } from '#renderer/apps/records/plugins.ts'
 import { skillLabel } from '#renderer/apps/skills/groups.ts'
 import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
@@ -62,6 +63,7 @@ export interface IndexRow {
   item: PluginIndexItem
   group: IndexGroup
   name: string
+  line: string | null
   /** Only the row of a plugin has it. */
   plugin: PluginRecord | null
   /** The plugin that brings it. */
@@ -73,8 +75,12 @@ function nameOf({ kind, name, source }: PluginIndexItem): string {
   if (kind === 'connector') return connectorDisplayName({ name, origin: source === 'plugin' ? 'plugin' : 'user' })
   // One without a name is called after its event.
   if (kind === 'hook') return humanizeIdentifier(name)
-  return kind === 'skill' ? skillLabel(name) : name
+  if (kind !== 'skill') return name
+  return (source === 'built_in' && ownName('skills', name)) || skillLabel(name)
 }
+
+const lineOf = ({ kind, name, source, description }: PluginIndexItem): string | null =>
+  (kind === 'skill' && source === 'built_in' && ownLine('skills', name)) || (description ?? null)
 
 /** What of the index is shown, plugins first. These are those of the list, which is newer. */
 export function indexRows(items: readonly PluginIndexItem[], plugins: readonly PluginRecord[]): IndexRow[] {
@@ -86,23 +92,25 @@ export function indexRows(items: readonly PluginIndexItem[], plugins: readonly P
       const supplier = plugins.find(({ id }) => id === item.plugin)
       if (item.plugin && !supplier) return []
       const from = supplier ? pluginDisplayName(supplier) : null
-      return [{ item, group: needsYou ? 'needs_you' : group, name: nameOf(item), plugin: null, from }]
+      const words = { name: nameOf(item), line: lineOf(item) }
+      return [{ item, group: needsYou ? 'needs_you' : group, ...words, plugin: null, from }]
     }
     const plugin = plugins.find(({ id }) => `plugin:${id}` === item.id)
     if (!plugin) return []
     const state = pluginReviewState(plugin)
     const needsYou = item.state === 'needs_review' || (state !== null && state !== 'not_supported')
-    return [{ item, group: needsYou ? 'needs_you' : group, name: pluginDisplayName(plugin), plugin, from: null }]
+    const words = { name: pluginDisplayName(plugin), line: pluginLine(plugin) }
+    return [{ item, group: needsYou ? 'needs_you' : group, ...words, plugin, from: null }]
   })
   return rows.toSorted((a, b) => Number(!a.plugin) - Number(!b.plugin))
 }
 
 const labelsOf = ({ kind, labels }: PluginIndexItem): readonly string[] => (kind === 'plugin' ? labels : [kind])
 
-export function isRowFound({ item, name, plugin, from }: IndexRow, filter: IndexFilter, search: string): boolean {
+export function isRowFound({ item, name, line, plugin, from }: IndexRow, filter: IndexFilter, search: string): boolean {
   const labels = labelsOf(item)
   const isOfFilter = filter === 'all' || (filter === 'plugin' ? item.kind === 'plugin' : labels.includes(filter))
   if (!isOfFilter) return false
-  const words = [item.id, item.name, name, item.description, kindName(item.kind), plugin?.author, from]
+  const words = [item.id, item.name, name, line, kindName(item.kind), plugin?.author, from]
   return matchesEveryWord(search, [...words, ...labels.map(kindName)])
 }

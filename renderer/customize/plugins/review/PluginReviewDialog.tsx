@@ -6,7 +6,7 @@ import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { notifyPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import { readPluginDetail, setPluginEnabled } from '#renderer/apps/plugins/requests.ts'
 import { pluginBmhPreview } from '#renderer/apps/records/bmh.ts'
-import { pluginDisplayName, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
+import { pluginDisplayName, pluginLine, pluginReviewState, pluginUnsupported } from '#renderer/apps/records/plugins.ts'
 import { platformLabels } from '#renderer/customize/browse/additions.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -91,7 +91,7 @@ export function PluginReviewDialog({ api, name, justInstalled, onClose, onDone }
       open
       onOpenChange={(open) => open || leave()}
       title={detail ? pluginDisplayName(detail) : translate('customize.plugins')}
-      description={detail?.description}
+      description={detail && pluginLine(detail)}
       closeLabel={translate('action.close')}
       actions={
         <>
