@@ -32,8 +32,8 @@ export const ca: Words = {
   error: 'Error',
 
   // Choosing files and folders
-  choose_folder: 'Trieu una carpeta',
-  choose_file: 'Trieu un fitxer',
+  choose_folder: 'Tria una carpeta',
+  choose_file: 'Tria un fitxer',
   save_file: 'Anomena i desa',
   open: 'Obre',
   save: 'Desa',
@@ -52,7 +52,7 @@ export const ca: Words = {
   new_folder: 'Carpeta nova',
   create: 'Crea',
   replace: 'Reemplaça',
-  replace_question: 'Voleu reemplaçar «{name}»?',
+  replace_question: 'Vols reemplaçar «{name}»?',
   replace_detail: 'En aquesta carpeta ja hi ha un fitxer amb aquest nom. El seu contingut es perdrà.',
   no_folders: 'Aquí no hi ha carpetes',
   no_files: 'Aquí no hi ha res per triar',
@@ -60,7 +60,7 @@ export const ca: Words = {
 
   // What can go wrong there
   not_found: 'Això no existeix.',
-  no_permission: 'No teniu permís per a això.',
+  no_permission: 'No tens permís per a això.',
   not_a_folder: 'Això no és una carpeta.',
   exists: 'Aquí ja hi ha un element amb aquest nom.',
   bad_name: 'Aquest nom no es pot fer servir.',

@@ -47,7 +47,7 @@ export const de: Words = {
   path: 'Ordner',
   name: 'Name',
   kind: 'Dateityp',
-  up: 'Eine Ebene nach oben',
+  up: 'Einen Ordner nach oben',
   hidden: 'Ausgeblendete anzeigen',
   new_folder: 'Neuer Ordner',
   create: 'Erstellen',

@@ -52,7 +52,7 @@ export const fr: Words = {
   new_folder: 'Nouveau dossier',
   create: 'Créer',
   replace: 'Remplacer',
-  replace_question: 'Remplacer « {name} » ?',
+  replace_question: 'Remplacer « {name} » ?',
   replace_detail: 'Ce dossier contient déjà un fichier de ce nom. Son contenu sera perdu.',
   no_folders: 'Aucun dossier ici',
   no_files: 'Rien à choisir ici',

@@ -52,7 +52,7 @@ export const ko: Words = {
   new_folder: '새 폴더',
   create: '만들기',
   replace: '바꾸기',
-  replace_question: '‘{name}’을(를) 바꿀까요?',
+  replace_question: '“{name}”을(를) 바꿀까요?',
   replace_detail: '이 폴더에 같은 이름의 파일이 이미 있습니다. 그 내용은 사라집니다.',
   no_folders: '폴더가 없습니다',
   no_files: '선택할 항목이 없습니다',
