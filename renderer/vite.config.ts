@@ -1,8 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { defineConfig, normalizePath, type Plugin } from 'vite'
+import { changedKeys, readSource } from '../scripts/setup/translated.mjs'
 import { writeSections } from './locales/sections.ts'
 
+const root = fileURLToPath(new URL('..', import.meta.url))
 const englishFolder = normalizePath(fileURLToPath(new URL('locales/en/', import.meta.url)))
 
 /** Stands in for the catalog's index, which would make all texts in every window. */
@@ -14,7 +16,8 @@ const englishInSections: Plugin = {
     const files = readdirSync(englishFolder).filter((name) => name.endsWith('.json'))
     const texts = Object.assign({}, ...files.map((name) => JSON.parse(readFileSync(englishFolder + name, 'utf8'))))
     return `import { readLate } from '#renderer/locales/sections.ts'
-      export const english = readLate(${writeSections(texts)})`
+      export const english = readLate(${writeSections(texts)})
+      export const outdatedKeys = ${JSON.stringify(changedKeys(readSource(root), texts))}`
   },
 }
 

@@ -1,5 +1,7 @@
 /** Finds what is wrong in a catalog, beside the English one. Whether it reads well, only a reader knows. */
-import { languages, type Writing } from './languages.ts'
+import { changedKeys } from '../setup/translated.mjs'
+import { languages } from './languages.ts'
+import { type Term, terms, type Writing } from './languages/writing.ts'
 
 export type Texts = Readonly<Record<string, string>>
 export type Language = keyof typeof languages
@@ -44,22 +46,54 @@ const numbersIn = (text: string): string[] =>
     .match(/\p{Nd}+/gu) ?? []
 const endsIn = (text: string, sign: string) => new RegExp(`(?:${sign})[”“»」’"）)]*\\s*$`).test(text)
 
+const inEnglish = Object.entries(terms).flatMap(([term, words]) => (words ? [`(?<${term}>${words})`] : []))
+/** The program's own things, where a text names them: not in an address, a path or a name for the agent. */
+const named = new RegExp(`(?<![\\p{L}@/._-])(?:${inEnglish.join('|')})(?![\\p{L}/=]|[.:]\\p{L})`, 'giu')
+
+/** What the person says to an agent has a form of address of its own. */
+const toAgents =
+  /^(?:(?:auto_review\.retry|empty\.starter\.\w+)_prompt|routines\.(?:brief\.prompt|evening\.prompt|check_in_default)|composer\.(?:use_\w+|send_agent_text|automation_draft|automation_prompt)|connectors\.tool_draft)$/
+
+/** These speak of the system's own things, or of another maker's service. */
+const ofOthers = /^(?:computer_use\.readiness|connectors\.catalog)\./
+
+const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+const sayings = new Map<string, RegExp>()
+
+/** Finds a term in all of its forms, and also as a part of longer words. */
+function saying(code: Language, term: Term): RegExp {
+  const known = sayings.get(`${code} ${term}`)
+  if (known) return known
+  const stems = languages[code].terms[term].split('/').map((stem) =>
+    stem
+      .split(' ')
+      .map((word) => escaped(lower(code, word.split('|')[0]!)))
+      .join('[\\p{L}\\p{M}]*[\\s-]*'),
+  )
+  const found = new RegExp(stems.join('|'), 'u')
+  sayings.set(`${code} ${term}`, found)
+  return found
+}
+
+const lower = (code: Language, text: string) => text.toLocaleLowerCase(code).replaceAll("'", '’')
+
+/** The terms that a translation should have, and hasn't. */
+function* missingTerms(code: Language, text: string, source: string): Generator<string> {
+  const said = lower(code, text)
+  const wanted = new Set<string>()
+  for (const { groups } of source.replace(holes, ' ').matchAll(named))
+    for (const [term, word] of Object.entries(groups!)) if (word) wanted.add(term)
+  for (const term of wanted as Set<Term>)
+    if (!saying(code, term).test(said)) yield `${term} is ${languages[code].terms[term].replaceAll('|', '')}`
+}
+
 /** These languages end the hint of the message field without dots. */
 const withoutDots = new Set(['it', 'pl', 'sv', 'tr'].map((code) => `${code} ComposerPlaceholder`))
 const withoutPlus = new Set(['ja', 'ru', 'uk'].map((code) => `${code} conversation.approval.summary.more`))
 
 /** What is wrong with one text, in a few words each. */
 export function* faultsOf(code: Language, key: string, text: string, source: string): Generator<string> {
-  const {
-    quotes,
-    never,
-    persona,
-    cyrillic,
-    joined,
-    stop = '\\.',
-    question = '\\?',
-    colon = ':',
-  }: Writing = languages[code]
+  const { quotes, never, cyrillic, joined, stop = '\\.', question = '\\?', colon = ':' }: Writing = languages[code]
   const plain = text.replace(holes, '')
   const where = `${code} ${key}`
   // "Every hour" needs no number, but in Russian the same form also stands for 21.
@@ -91,16 +125,24 @@ export function* faultsOf(code: Language, key: string, text: string, source: str
   )
   if (marks.length > 0) yield `quotation marks ${marks.join('')}`
   if (times(text, '!') + times(text, '！') > times(source, '!')) yield 'an exclamation'
-  if (!persona && /vuzez|ossel/i.test(plain.replace(/[@/]vuzez/g, ''))) yield 'the Vuzez by its English name'
-  if (never && new RegExp(`(?<!\\p{L})(?:${never})(?!\\p{L})`, 'u').test(plain))
+  if (!/vuzez/i.test(languages[code].terms.vuzez) && /vuzez|ossel/i.test(plain.replace(/[@/]vuzez/g, '')))
+    yield 'the Vuzez by its English name'
+  if (!ofOthers.test(key)) yield* missingTerms(code, plain, source)
+  if (never && !toAgents.test(key) && new RegExp(`(?<!\\p{L})(?:${never})(?!\\p{L})`, 'u').test(plain))
     yield 'a word of another form of address'
   if (cyrillic && /\p{Script=Cyrillic}\p{Script=Latin}|\p{Script=Latin}\p{Script=Cyrillic}/u.test(plain))
     yield 'two scripts in a word'
   if (text.length > 2.5 * source.length + 15) yield 'far longer'
 }
 
-/** All that is wrong with a catalog as it stands in its file, a line each. What it lacks is shown in English, and no fault. */
-export function checkCatalog(code: Language, file: string, english: Texts): string[] {
+/** The English text that one of a language stands for. */
+const englishKey = (key: string, english: Texts) => (key in english ? key : key.replace(countForm, '.other'))
+
+/**
+ * All that is wrong with a catalog as it stands in its file, a line each. What it lacks is shown in English, and no fault.
+ * `source` is the English that it was made from.
+ */
+export function checkCatalog(code: Language, file: string, english: Texts, source: Texts): string[] {
   const texts: Texts = JSON.parse(file)
   const wanted = wantedTexts(code, english)
   const keys = Object.keys(texts)
@@ -108,10 +150,39 @@ export function checkCatalog(code: Language, file: string, english: Texts): stri
   // Reading hides a key that stands there twice, and another order.
   const ordered = Object.fromEntries([...keys].sort().map((key) => [key, texts[key]]))
   if (file !== `${JSON.stringify(ordered, null, 2)}\n`) faults.push(`${code}: not in order, or a key twice`)
+  const changed = new Set(changedKeys(source, english))
+  if (keys.some((key) => wanted.has(key) && !(englishKey(key, english) in source)))
+    faults.push(`${code}: nobody would see its English change. Run: npm run translations -- begin`)
+  const before = wantedTexts(code, source)
   for (const [key, text] of Object.entries(texts)) {
-    const source = wanted.get(key)
-    const wrong = source === undefined ? ['no such key'] : faultsOf(code, key, text, source)
-    for (const fault of wrong) faults.push([code, key, fault, source, text].join('\t'))
+    const said = wanted.get(key)
+    // Nobody sees these any more, and the next translation takes them out.
+    if (changed.has(key) || (said === undefined && before.has(key))) continue
+    const wrong = said === undefined ? ['no such key'] : faultsOf(code, key, text, said)
+    for (const fault of wrong) faults.push([code, key, fault, said, text].join('\t'))
   }
   return faults
+}
+
+export interface OpenText {
+  key: string
+  english: string
+  /** What it was when it was translated. */
+  before?: string | undefined
+}
+
+/** What a language shows in English: texts that it lacks, and those whose English has changed since. */
+export function openTexts(code: string, texts: Texts, english: Texts, source: Texts): OpenText[] {
+  const changed = new Set(changedKeys(source, english))
+  return [...wantedTexts(code, english)].flatMap(([key, said]) => {
+    if (!(key in texts)) return [{ key, english: said }]
+    return changed.has(key) ? [{ key, english: said, before: source[englishKey(key, english)] }] : []
+  })
+}
+
+/** What of a catalog is as good as new: it was made from the English of today. */
+export function currentTexts(code: string, texts: Texts, english: Texts, source: Texts): Texts {
+  const open = new Set(openTexts(code, texts, english, source).map(({ key }) => key))
+  const current = [...wantedTexts(code, english).keys()].filter((key) => !open.has(key))
+  return Object.fromEntries(current.map((key) => [key, texts[key]!]))
 }

@@ -1,43 +1,46 @@
 /** How each language is written. A translation that breaks this is a fault, which the check finds. */
 import type { Locale } from '#core/locales.ts'
-
-export interface Writing {
-  /** Its quotation marks. */
-  quotes: string
-  /** How it speaks to the person, everywhere. */
-  address: string
-  /** Words of another form of address, or of another country. */
-  never?: string
-  /** The Vuzez keeps its own name here. */
-  persona?: true
-  cyrillic?: true
-  /** Written without spaces between words. */
-  joined?: true
-  /** Its signs at the end of a sentence, as patterns. */
-  stop?: string
-  question?: string
-  colon?: string
-}
+import { ca } from './languages/ca.ts'
+import { cs } from './languages/cs.ts'
+import { de } from './languages/de.ts'
+import { es } from './languages/es-419.ts'
+import { fr } from './languages/fr.ts'
+import { hi } from './languages/hi.ts'
+import { id } from './languages/id.ts'
+import { it } from './languages/it.ts'
+import { ja } from './languages/ja.ts'
+import { ko } from './languages/ko.ts'
+import { nl } from './languages/nl.ts'
+import { pl } from './languages/pl.ts'
+import { ptBR } from './languages/pt-BR.ts'
+import { ru } from './languages/ru.ts'
+import { sv } from './languages/sv.ts'
+import { tr } from './languages/tr.ts'
+import { uk } from './languages/uk.ts'
+import { vi } from './languages/vi.ts'
+import { zhHans } from './languages/zh-Hans.ts'
+import { zhHant } from './languages/zh-Hant.ts'
+import type { Writing } from './languages/writing.ts'
 
 export const languages: Record<Exclude<Locale, 'en'>, Writing> = {
-  ca: { quotes: '«»', address: 'tu', never: 'vostè|vostès|vós' },
-  cs: { quotes: '„“', address: 'vy', never: 'tvůj|tvá|tvé|tvoje' },
-  de: { quotes: '„“', address: 'du', never: 'Ihnen|Ihre|Ihrem|Ihren|Ihrer|Ihres', persona: true },
-  'es-419': { quotes: '“”', address: 'tú', never: 'usted|ustedes|vosotros', persona: true },
-  fr: { quotes: '«»', address: 'vous', never: 'tu|ton|ta|tes', persona: true },
-  hi: { quotes: '“”‘’', address: 'आप', never: 'तुम|तू|तुम्हारा', stop: '।' },
-  id: { quotes: '“”', address: 'Anda', never: 'silakan|mohon|kamu' },
-  it: { quotes: '“”', address: 'tu', never: 'Lei|Suo|Sua' },
-  ja: { quotes: '「」', address: 'です・ます', stop: '。', question: '？', colon: '[:：]', joined: true },
-  ko: { quotes: '“”‘’', address: '(none)', never: '당신' },
-  nl: { quotes: '„”', address: 'je', never: 'u|uw' },
-  pl: { quotes: '„”', address: 'Ty', never: 'Pan|Pani' },
-  'pt-BR': { quotes: '“”', address: 'você', never: 'tu|ecrã|ficheiro' },
-  ru: { quotes: '«»', address: 'вы', never: 'ты|твой|твоя|твои', cyrillic: true },
-  sv: { quotes: '”', address: 'du', never: 'ni|er|ert' },
-  tr: { quotes: '“”', address: 'siz', never: 'sen|senin' },
-  uk: { quotes: '«»', address: 'ви', never: 'ти|твій|твоя|\\p{L}*[ыэъё]\\p{L}*', cyrillic: true },
-  vi: { quotes: '“”', address: 'bạn', never: 'quý khách' },
-  'zh-Hans': { quotes: '“”', address: '你', never: '您', stop: '。', question: '？', colon: '：', joined: true },
-  'zh-Hant': { quotes: '「」', address: '你', never: '您', stop: '。', question: '？', colon: '：', joined: true },
+  ca,
+  cs,
+  de,
+  'es-419': es,
+  fr,
+  hi,
+  id,
+  it,
+  ja,
+  ko,
+  nl,
+  pl,
+  'pt-BR': ptBR,
+  ru,
+  sv,
+  tr,
+  uk,
+  vi,
+  'zh-Hans': zhHans,
+  'zh-Hant': zhHant,
 }

@@ -1,5 +1,4 @@
-/** The texts of the keys that the host knows, in all forms that the language has. */
-export function cutHostTexts(
-  english: Readonly<Record<string, string>>,
-  texts: Readonly<Record<string, string>>,
-): Record<string, string>
+type Texts = Readonly<Record<string, string>>
+
+/** The texts of the keys that the host knows, in all forms that the language has, but for those whose English has changed. */
+export function cutHostTexts(english: Texts, texts: Texts, source?: Texts): Record<string, string>

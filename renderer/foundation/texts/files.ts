@@ -3,6 +3,7 @@
  * would take ten times as long to read.
  */
 import { isLocale, LOCALES, type Locale } from '#core/locales.ts'
+import { outdatedKeys } from '#renderer/locales/en/index.ts'
 
 const addresses: Partial<Record<Locale, string>> = {}
 const found = import.meta.glob<string>('#renderer/locales/*.json', { query: '?url', import: 'default', eager: true })
@@ -33,5 +34,7 @@ export function fetchTexts(locale: Locale): Promise<Texts> | null {
 async function readTexts(address: string): Promise<Texts> {
   const answer = await fetch(address)
   if (!answer.ok) throw new Error(`${address}: ${answer.status}`)
-  return answer.json()
+  const texts = await answer.json()
+  for (const key of outdatedKeys) delete texts[key]
+  return texts
 }

@@ -311,6 +311,9 @@ export const english = {
   ...yourVuzez,
 }
 
+/** Whose English is another now than what was translated. The build writes them here. */
+export const outdatedKeys: readonly string[] = []
+
 export type TextKey = keyof typeof english
 /** The first part of keys that differ by a count: `people.count` for `people.count.one` and `people.count.other`. */
 export type PluralTextKey = TextKey extends infer Key ? (Key extends `${infer Base}.one` ? Base : never) : never
