@@ -97,7 +97,12 @@ export async function deliverTo(
   if (images.length > 0 && isAgentConversation(entry.conv.store.getState(), entry.meta)) {
     return refusal('composer.attachments_agent')
   }
+  const person = personOf(host.getState())
   const outbox = outboxOf(registry, host, entry)
+  const record = `queue:${draftScope(person, id)}`
+  // What waits there from before a reload holds up all that comes after it.
+  await flushRecord(record)
+  if (registry.get(id) !== entry || personOf(host.getState()) !== person) return refusal('outcome.not_sent')
   if (outbox.queue.getState().paused) return { ...refusal('queue.held'), held: true }
   if (entry.conv.store.getState().activeTurnId === null && outbox.queue.getState().items.length === 0) {
     const outcome = await outbox.deliver({ text, key, images }).catch(() => null)
@@ -106,8 +111,7 @@ export async function deliverTo(
     if (outcome.kind !== 'no_turn') return composerOutcome(outcome)
   }
   enqueue(outbox.queue, { id: key, text, images: [...images] })
-  const isSaved = await flushRecord(`queue:${draftScope(personOf(host.getState()), id)}`)
-  return isSaved ? { kind: 'ok' } : refusal('composer.save_failed')
+  return (await flushRecord(record)) ? { kind: 'ok' } : refusal('composer.save_failed')
 }
 
 /** Lets what is finished in its draft leave a conversation that nobody has opened yet. */

@@ -18,10 +18,13 @@ export function DelegateForm({ workers }: { workers: readonly WorkerRow[] }): Re
   /** Whom the words are for, kept as they are. Once they were sent there, both have the same key. */
   const meant = useKeptText('work:brief-for')
   const [chosen, choose] = useState('')
-  const target = workers.find(({ id }) => id === ((brief.text && meant.text) || chosen)) ?? workers[0]!
+  const meantId = brief.text && meant.text
+  const find = (id: string) => workers.find((worker) => worker.id === id)
+  // Whoever isn't listed any more is nobody else.
+  const target = meantId ? find(meantId) : (find(chosen) ?? workers[0])
   const [standing, setStanding] = useState<'busy' | 'error' | 'held' | { sentTo: string } | null>(null)
   const text = brief.text.trim()
-  const canSend = text !== '' && standing !== 'busy'
+  const canSend = text !== '' && target !== undefined && standing !== 'busy'
 
   async function send(event: FormEvent) {
     event.preventDefault()
@@ -47,6 +50,7 @@ export function DelegateForm({ workers }: { workers: readonly WorkerRow[] }): Re
   }
 
   const label = translate('work.coordinator.delegate_target')
+  const name = target?.title ?? '—'
   return (
     <form className={styles.delegate} aria-label={translate('work.coordinator.delegate_label')} onSubmit={send}>
       <textarea
@@ -56,7 +60,7 @@ export function DelegateForm({ workers }: { workers: readonly WorkerRow[] }): Re
         placeholder={translate('work.coordinator.delegate_placeholder')}
         value={brief.text}
         onChange={({ target: field }) => {
-          mean(target.id)
+          if (target) mean(target.id)
           brief.write(field.value)
         }}
       />
@@ -65,14 +69,14 @@ export function DelegateForm({ workers }: { workers: readonly WorkerRow[] }): Re
           label={label}
           align="start"
           trigger={
-            <button type="button" aria-label={`${label}: ${target.title}`}>
-              <span className="cut">{target.title}</span>
+            <button type="button" aria-label={`${label}: ${name}`}>
+              <span className="cut">{name}</span>
               <ChevronDownIcon size={12} />
             </button>
           }
           groups={[
             {
-              value: target.id,
+              value: target?.id ?? null,
               options: workers.map(({ id, title }) => ({ value: id, label: title })),
               onChange: mean,
             },
@@ -86,6 +90,7 @@ export function DelegateForm({ workers }: { workers: readonly WorkerRow[] }): Re
           focusableWhenDisabled
         />
       </div>
+      {!target && <p role="alert">{translate('work.coordinator.delegate_gone')}</p>}
       {standing === 'error' && <p role="alert">{translate('work.coordinator.delegate_error')}</p>}
       {standing === 'held' && <p role="alert">{translate('queue.held')}</p>}
       {standing && typeof standing === 'object' && (

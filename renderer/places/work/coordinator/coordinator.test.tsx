@@ -2,9 +2,10 @@ import { beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { draftScope } from '#renderer/foundation/kept/drafts.ts'
+import { composerStore, draftScope, rewritten } from '#renderer/foundation/kept/drafts.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
-import { enqueue, pause, queueStore, stash } from '#renderer/foundation/kept/queues.ts'
+import { queueStore, stash } from '#renderer/foundation/kept/queues.ts'
+import { writeRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { PlacesSlot } from '#renderer/shell/slots.ts'
 import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
@@ -18,9 +19,10 @@ beforeEach(closePlace)
 
 type Answers = Record<string, () => RequestResult | Promise<RequestResult> | undefined>
 
-async function show(answers: Answers) {
+async function show(answers: Answers, ...conversations: string[]) {
   const world = createWorld()
-  for (const id of ['ash', 'birch']) world.thread(id, { title: id, workspace: '/work' })
+  for (const id of conversations.length ? conversations : ['ash', 'birch'])
+    world.thread(id, { title: id, workspace: '/work' })
   world.answer = (line) => answers[Object.keys(answers).find((start) => line.startsWith(start)) ?? '']?.()
   writePref('work-coordinator', 'true')
   const shown = showInWindow(<PlacesSlot />, { world })
@@ -60,17 +62,31 @@ it('gives a brief to whoever was meant, once, however often it is sent, and lose
 })
 
 it('says that a brief isn’t sent where others wait for the person', async () => {
-  const { world } = await show({})
-  const queue = queueStore(draftScope(null, 'birch'))
-  enqueue(queue, { id: 'vl-waiting', text: 'Earlier', images: [] })
-  pause(queue)
+  const scope = draftScope(null, 'cedar')
+  // They were written before a reload, and nobody has opened that conversation since.
+  await writeRecord(`queue:${scope}`, { items: [{ id: 'vl-waiting', text: 'Earlier', images: [] }] })
+  const { world } = await show({}, 'cedar')
   await brief().fill('Then the tests')
   await page.getByRole('button', { name: 'Send brief' }).click()
   await expect.element(page.getByText(/^Not sent: earlier messages there wait/)).toBeVisible()
   await expect.element(brief()).toHaveValue('Then the tests')
-  expect(queue.getState().items).toHaveLength(1)
-  expect(world.fake.asked('POST /v1/threads/birch/turns')).toEqual([])
-  stash(queue)
+  expect(queueStore(scope).getState().items).toHaveLength(1)
+  expect(world.fake.asked('POST /v1/threads/cedar/turns')).toEqual([])
+  stash(queueStore(scope))
+  await brief().fill('')
+})
+
+it('gives the words for a conversation that isn’t listed any more to nobody else unasked', async () => {
+  for (const [field, text] of Object.entries({ 'work:brief': 'Port the docs', 'work:brief-for': 'gone' })) {
+    composerStore(draftScope(null, field)).setState((state) => rewritten(state, { text }))
+  }
+  await show({ 'POST /v1/threads/ash/turns': () => ok({ turn: { id: 'turn', thread_id: 'ash' } }) })
+  await expect.element(target('—')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Send brief' })).toBeDisabled()
+  await target('—').click()
+  await page.getByRole('menuitemradio', { name: 'ash' }).click()
+  await page.getByRole('button', { name: 'Send brief' }).click()
+  await expect.element(page.getByText('Sent to ash')).toBeVisible()
 })
 
 it('keeps a brief for one who is at work until they have time', async () => {
