@@ -8,6 +8,7 @@ import { followFleetEvents } from './events.ts'
 import { postMissionMail, readMissionMailPage } from './missionMail.ts'
 import { workerPinsLabel } from './pins.ts'
 import { contextNotePath, parseContextBoard, readContextNote } from './sharedContext.ts'
+import { profileFleetRole } from './missionChoices.ts'
 import { parseWritablePaths } from './writablePaths.ts'
 
 afterEach(() => localStorage.clear())
@@ -88,6 +89,14 @@ test.each([
 ])('whoever makes a mission hears when it is unclear: %s', async (_, answer, uncertain) => {
   const { host } = createFakeHost(() => answer)
   expect(await createMission(host, '/work', request(chosen))).toMatchObject({ ok: false, uncertain })
+})
+
+test.each([
+  ['what its file says', 'base_role = "test"\nname = "Ann"', 'ann.toml', 'test'],
+  ['its id, where another program has made it', '---\nname: ann\n---\nLook: at all.', 'ann.md', 'ann'],
+  ['none, where that can’t be read', 'a = = b', 'ann.toml', null],
+])('a profile’s role is %s', async (_, text, path, role) => {
+  expect(await profileFleetRole({ id: 'ann', kind: 'profile', path, text })).toBe(role)
 })
 
 test.each([['/x'], ['a/../b'], ['C:\\x'], ['a\n..  ']])('%j leads out of the folder', (text) =>

@@ -43,12 +43,15 @@ interface ProfileDocument {
   id: string
   /** 'fleet': a team, of which the member with the document's id is meant. */
   kind: string
-  /** TOML. */
+  path: string | null
+  /** TOML; Markdown in a file of another program. */
   text: string
 }
 
 /** The role that a profile gives a worker. */
-export async function profileFleetRole({ id, kind, text }: ProfileDocument): Promise<string | null> {
+export async function profileFleetRole({ id, kind, path, text }: ProfileDocument): Promise<string | null> {
+  // Other programs know no roles.
+  if (path?.endsWith('.md')) return isRole(id) ? id : null
   const { parse } = await import('smol-toml')
   let document: Record<string, unknown>
   try {
