@@ -47,14 +47,21 @@ test('what needs the person comes first, after what they have pinned; a missionâ
 })
 
 test('a mission calls the person where no row shows what its workers ask', () => {
-  const asks = { ...agent('w', 'waiting_for_user', { pending_request: {} }), missionId: 'm' }
-  const groupOf = (ownerSessionId: string, approvals: ListedApproval[] = []) =>
-    buildWorkBoardItems({ ...sources, approvals, agentRuns: [{ ...asks, ownerSessionId }] }).find(
-      ({ id }) => id === 'fleet:m',
-    )?.group
-  expect(groupOf('home')).toBe('needs_you')
-  expect(groupOf('a')).toBe('idle')
-  expect(groupOf('home', [{ approval_id: 'q', tool_name: 'write', thread_id: 'home' } as ListedApproval])).toBe('idle')
+  const asks = (id: string) => ({
+    ...agent(`w${id}`, 'waiting_for_user', { pending_request: { id } }),
+    missionId: 'm',
+  })
+  const groupOf = (ownerSessionId: string, asked: string[], approvals: ListedApproval[] = []) =>
+    buildWorkBoardItems({
+      ...{ ...sources, approvals },
+      agentRuns: asked.map((id) => ({ ...asks(id), ownerSessionId })),
+    }).find(({ id }) => id === 'fleet:m')?.group
+  const approval = { approval_id: 'p', tool_name: 'write', thread_id: 'home' } as ListedApproval
+  expect(groupOf('home', ['q'])).toBe('needs_you')
+  expect(groupOf('a', ['q'])).toBe('idle')
+  expect(groupOf('home', ['p'], [approval])).toBe('idle')
+  // The other one asks a question.
+  expect(groupOf('home', ['p', 'q'], [approval])).toBe('needs_you')
 })
 
 test('an agent that asks needs the person, whatever it is said to do', () => {

@@ -1,6 +1,7 @@
 /** All work of a folder as one list: conversations, agents, missions, and what waits for the person's yes. */
 import type { AgentRun } from '#core/engine/agentRuns.ts'
 import type { ListedApproval } from '#core/engine/asks.ts'
+import { isRecord } from '#core/records/open.ts'
 import { filterWorkerRows, sortWorkerRows, type WorkerFilter } from '#renderer/foundation/state/workers/boards.ts'
 import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
 import { approvalHeading } from '#renderer/foundation/thread/approvalView.ts'
@@ -19,6 +20,8 @@ export interface SubagentRun {
   summary: string | null
   status: string
   hasPendingRequest: boolean
+  /** An approval has the same id in the list of all. */
+  pendingId: string | null
   /** ISO 8601; empty where nobody knows. */
   updatedAt: string
   /** The mission that it is, or works for. */
@@ -32,14 +35,15 @@ const textOf = (text: string | null | undefined) => text?.trim() || null
 const timeOf = (ms: number | null | undefined) => (ms ? new Date(ms).toISOString() : '')
 
 export function subagentRunOf(run: AgentRun): SubagentRun {
-  const { spec, dispatch } = run
+  const { spec, dispatch, pending_request: asked } = run
   const id = textOf(spec.run_id) ?? spec.worker_id
   const titles = [dispatch?.title, run.title, spec.session_name, run.fleet_role]
   return {
     ...{ id, ownerSessionId: textOf(run.owner_session_id), status: textOf(run.status) ?? 'unknown' },
     title: titles.map(textOf).find(Boolean) ?? id,
     summary: textOf(spec.objective),
-    hasPendingRequest: (run.pending_request ?? null) !== null,
+    hasPendingRequest: (asked ?? null) !== null,
+    pendingId: isRecord(asked) && typeof asked.id === 'string' ? asked.id : null,
     updatedAt: timeOf(run.updated_at_ms ?? run.completed_at_ms ?? run.created_at_ms),
     missionId: textOf(spec.parent_run_id) ?? id,
     ...{ model: textOf(spec.model), role: textOf(run.fleet_role), execution: summarizeRuntimeAccess(spec) },
@@ -67,8 +71,11 @@ export function callingMissions({
   agentRuns,
   approvals,
 }: Pick<WorkBoardSources, 'sessions' | 'agentRuns' | 'approvals'>): ReadonlySet<string> {
-  const shown = new Set([...sessions.map(({ id }) => id), ...approvals.map((one) => one.thread_id)])
-  const calling = agentRuns.filter((run) => run.hasPendingRequest && !shown.has(run.ownerSessionId ?? ''))
+  const rows = new Set(sessions.map(({ id }) => id))
+  const asked = new Set(approvals.map((one) => one.approval_id))
+  const calling = agentRuns.filter(
+    (run) => run.hasPendingRequest && !rows.has(run.ownerSessionId ?? '') && !asked.has(run.pendingId ?? ''),
+  )
   return new Set(calling.flatMap(({ missionId }) => missionId ?? []))
 }
 
