@@ -263,7 +263,10 @@ it('keeps workers to their part and away from git, whatever the conversation may
   const tries = [write('src/a/tool'), write('src/b/tool'), run('echo 1 > src/a/command'), run('echo 1 > src/b/command')]
   const id = await make(
     engine,
-    { first: `${tries.join('\n')}\n${finish()}`, second: `${write('src/b/mine')}\n${run(commit)}\n${finish()}` },
+    {
+      first: `${[...tries, write('.ridavuz/context/first.md')].join('\n')}\n${finish()}`,
+      second: `${write('src/b/mine')}\n${run(commit)}\n${finish()}`,
+    },
     thread,
     { first: ['src/a'] },
   )
@@ -274,6 +277,9 @@ it('keeps workers to their part and away from git, whatever the conversation may
     ...[false, false],
   ])
   expect(git('status', '--porcelain', '-uall', 'src').trim().split('\n')).toHaveLength(3)
+  // What they write for each other is none of the person's changes.
+  expect(existsSync(at('.ridavuz/context/first.md'))).toBe(true)
+  expect(git('status', '--porcelain', '-uall', '.ridavuz')).toBe('')
   expect(git('for-each-ref')).toBe('')
   expect(existsSync(at('.git/index.lock'))).toBe(false)
 })

@@ -55,6 +55,8 @@ export interface MissionNeeds {
   settings: Pick<Settings, 'value'>
   /** The folder of this Engine. */
   folder: string
+  /** Keeps a place in a folder out of what people commit there. */
+  hideFromGit?: ((folder: string, place: string) => Promise<void>) | undefined
   log(line: string): void
 }
 
@@ -88,7 +90,8 @@ export function specialistFor(sql: Sql, profile = ''): Specialist | null | undef
   return found?.external_agent_id === null ? found : undefined
 }
 
-export function createMissions({ store, clock, runner, catalog, settings, folder, log }: MissionNeeds) {
+export function createMissions(needs: MissionNeeds) {
+  const { store, clock, runner, catalog, settings, folder, hideFromGit, log } = needs
   /** Of each conversation in which a worker of ours is at work. */
   const followed = new Map<string, Off>()
   let isStopping = false
@@ -310,13 +313,17 @@ export function createMissions({ store, clock, runner, catalog, settings, folder
   }
 
   /** What isn't done is done now. Nothing new where it is at work already, or is over. */
-  const start = (id: string) =>
-    change(id, (sql, mission, at) => {
+  async function start(id: string) {
+    const known = store.read((sql) => loadMission(sql, id))
+    const place = known?.workspace ?? folder
+    await hideFromGit?.(place, notes).catch((error) => log(`Git tells of ${notes} in ${place}: ${String(error)}`))
+    return change(id, (sql, mission, at) => {
       if (!['pending', 'queued', 'paused'].includes(mission.status)) return false
       for (const task of mission.tasks) task.is_held = false
       wake(sql, mission, at)
       return true
     })
+  }
 
   const giveUp = (sql: Writing, task: Task, at: string) => {
     const attempt = lastAttempt(task)

@@ -21,7 +21,7 @@ import { forgetFolder } from '#engine/jobs/kept.ts'
 import { jobRoutes, type JobRoutesNeeds } from '#engine/jobs/routes.ts'
 import { createPost, type Post } from '#engine/missions/mail.ts'
 import { mailRoutes } from '#engine/missions/mailRoutes.ts'
-import { createMissions, type Missions } from '#engine/missions/missions.ts'
+import { createMissions, type MissionNeeds, type Missions } from '#engine/missions/missions.ts'
 import type { Profiles } from '#engine/missions/profiles.ts'
 import { missionRoutes } from '#engine/missions/routes.ts'
 import { missionStreams } from '#engine/missions/streams.ts'
@@ -90,6 +90,7 @@ export interface AppServerNeeds {
   /** How a folder stands when a turn has ended in it; lists show that. */
   lookAtFolder(folder: string): Promise<FolderState>
   restoreFolder?: ThreadNeeds['restoreFolder']
+  hideFromGit?: MissionNeeds['hideFromGit']
   /** A conversation was deleted. */
   threadGone?(id: string): void
   /** Commands of the person that run when something happens in a conversation. */
@@ -162,7 +163,11 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
     instructionsFor: crew?.instructionsFor,
     lookAtFolder: needs.lookAtFolder,
   })
-  const missions = createMissions({ store, clock, runner, catalog, settings, folder: needs.workspace, log })
+  const missions = createMissions({
+    ...{ store, clock, runner, catalog, settings, log },
+    folder: needs.workspace,
+    hideFromGit: needs.hideFromGit,
+  })
   const post = createPost({ store, clock, runner, catalog, log })
   needs.missionsMade?.({ missions, post, store })
   const schedule = needs.schedule?.({ store, runner, catalog, settings })

@@ -96,7 +96,8 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   })
   const profiles = createProfiles({ workspaces, workspace, environment: process.env, plugins: plugins.active })
   const connectorTools = createModelTools({ connectors, workspaces })
-  const renewal = createRenewal(createWorktrees(workspaces))
+  const worktrees = createWorktrees(workspaces)
+  const renewal = createRenewal(worktrees)
   const memory = createMemory({
     ...{ folder: workspace, clock: systemClock, isTrusted: workspaces.isTrusted },
     isOn: () => settings.value('memory_enabled') === 'true',
@@ -210,6 +211,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       return { ...(status.branch ? { branch: status.branch } : {}), dirty: status.files.length > 0 }
     },
     restoreFolder,
+    hideFromGit: worktrees.hide,
     threadGone(thread) {
       workspaces.terminals.forget(thread)
       computer.forget(thread)

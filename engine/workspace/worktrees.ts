@@ -1,7 +1,7 @@
 /** Folders beside the first one of a repository, each with a branch of its own: listing, making and removing them. */
 import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { isOwnBranch, managedPlace, worktreeFolderName } from '#core/git/worktrees.ts'
+import { isOwnBranch, managedPlace, managedPlaceIgnored, worktreeFolderName } from '#core/git/worktrees.ts'
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { createFreshly } from './freshly.ts'
 import type { Git } from './git.ts'
@@ -102,7 +102,7 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
     const branchOf = isThere ? [path, branch] : ['--no-track', '-b', branch, path, head]
     const added = await git.read(main, ['worktree', 'add', '--no-checkout', ...branchOf])
     if (!added.ok) return refused('worktree_failed', added.problem)
-    await gitPlaces.hideManagedPlace(await gitPlaces.gitFoldersOf(main))
+    await gitPlaces.hide(await gitPlaces.gitFoldersOf(main), managedPlaceIgnored)
     // Also when it isn't: there may have been another of that name.
     await trust.set(path, isTrusted)
     // In a trusted folder large files are fetched with it; in another one nothing runs that it names.
@@ -131,7 +131,15 @@ export function createWorktrees({ git, trust }: { git: Git; trust: Trust }) {
       return make(main, layout, own, undefined, name)
     })
 
-  return { layoutOf, make, restore }
+  /** Keeps what agents leave at a place of a folder out of what git says of it, and so out of what people commit. */
+  async function hide(folder: string, place: string) {
+    const layout = await layoutOf(folder)
+    if (!layout) return
+    const found = { ...(await gitPlaces.gitFoldersOf(layout.main)), files: layout.main }
+    if ((await gitPlaces.obstacleIn(found)) === null) await gitPlaces.hide(found, `**/${place}/`)
+  }
+
+  return { layoutOf, make, restore, hide }
 }
 
 async function kindOf(path: string): Promise<'folder' | 'other' | null> {

@@ -1,6 +1,6 @@
 /** Gives a branch a worktree of its own, below the repository. */
 import { join } from 'node:path'
-import { isOwnBranch, managedPlace, worktreeFolderName } from '#core/git/worktrees.ts'
+import { isOwnBranch, managedPlace, managedPlaceIgnored, worktreeFolderName } from '#core/git/worktrees.ts'
 import type { AttachOutcome, AttachSource } from '#core/records/worktrees.ts'
 import type { ToolRun } from '#main/run/tool.ts'
 import type { WindowContext } from '#main/windows/context.ts'
@@ -61,7 +61,7 @@ export function createAttach({ askGit, repositories }: AttachNeeds) {
     const [options, from] = args
     const added = await askGit.plain(main, ['worktree', 'add', '--no-checkout', ...options, '--', target, from], longMs)
     if (!added.ok) return failed(added)
-    await gitPlaces.hideManagedPlace({ shared: common })
+    await gitPlaces.hide({ shared: common }, managedPlaceIgnored)
     const own = await isOwn(main, source)
     const filled = await fill(main, target, own)
     if (!filled.ok) {

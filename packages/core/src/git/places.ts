@@ -4,7 +4,7 @@
  */
 import type { WorktreeEntry } from '#core/records/worktrees.ts'
 import { gitWithoutCleaning } from './options.ts'
-import { managedPlaceIgnored, parseWorktreePorcelain } from './worktrees.ts'
+import { parseWorktreePorcelain } from './worktrees.ts'
 
 interface Found {
   isDirectory(): boolean
@@ -173,12 +173,12 @@ export function createGitPlaces({ disk, path: { resolve, dirname }, read: readFi
       return isElsewhere || stored.some((entry) => entry.isSymbolicLink()) ? gitWithoutCleaning : []
     },
 
-    /** Keeps our worktrees out of what git says of the repository's first folder. Where that can't be, git tells of them. */
-    async hideManagedPlace({ shared }: Pick<GitPlace, 'shared'>) {
+    /** Keeps what is ours out of what git says of a repository's folders. Where that can't be, git tells of it. */
+    async hide({ shared }: Pick<GitPlace, 'shared'>, pattern: string) {
       const file = resolve(shared, 'info/exclude')
       const text = await read(file)
-      if (text.split('\n').some((line) => line.trim() === managedPlaceIgnored)) return
-      const line = `${text && !text.endsWith('\n') ? '\n' : ''}${managedPlaceIgnored}\n`
+      if (text.split('\n').some((line) => line.trim() === pattern)) return
+      const line = `${text && !text.endsWith('\n') ? '\n' : ''}${pattern}\n`
       await disk.mkdir(dirname(file), { recursive: true }).catch(() => {})
       await disk
         .appendFile(file, line, { flag: O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK })
