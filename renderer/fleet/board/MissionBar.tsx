@@ -137,17 +137,19 @@ const handsFocus = handsFocusWithin('[data-fleet-board]', '[data-fleet-board-ref
 interface MissionWaysProps {
   id: string
   status: string
+  /** The conversation that it belongs to. */
+  leader: string | null
   /** False until it is known what would begin. */
   canStart: boolean
   onChanged(): void
 }
 
 /** Start and Stop, and why it didn't come about. */
-export function MissionWays({ id, status, canStart, onChanged }: MissionWaysProps): ReactNode {
+export function MissionWays({ id, status, leader, canStart, onChanged }: MissionWaysProps): ReactNode {
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
-  const objection = useTrustObjection()
+  const findObjection = useTrustObjection()
   const isHere = useIsHere()
   const [busy, setBusy] = useState<'start' | 'stop' | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
@@ -155,15 +157,17 @@ export function MissionWays({ id, status, canStart, onChanged }: MissionWaysProp
 
   async function act(action: 'start' | 'stop') {
     if (busy) return
-    if (action === 'start' && objection) return setProblem(objection)
     setBusy(action)
     setProblem(null)
-    const result =
-      action === 'start' ? await startFleetRun(api, folder, id, isHere) : await stopFleetRun(api, folder, id)
+    const result = action === 'start' ? await start() : await stopFleetRun(api, folder, id)
     if (!isHere()) return
     setBusy(null)
     if (result.ok) onChanged()
     else setProblem(result.error)
+  }
+  async function start() {
+    const objection = await findObjection(leader)
+    return objection ? { ok: false as const, error: objection } : startFleetRun(api, folder, id, isHere)
   }
   const stop = {
     className: styles.halt,

@@ -54,6 +54,7 @@ export function Overview({ runs, seq, agentSeq, onRefreshAll, ...props }: Overvi
         key={selected.id}
         id={selected.id}
         status={status}
+        leader={selected.coordinatorThreadId}
         canStart={mission.run !== null && !notice}
         onChanged={onRefreshAll}
       />

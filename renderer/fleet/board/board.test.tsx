@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { type ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { createFleetWorld, run, showBoard, worker } from '#renderer/fleet/testing/missions.tsx'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { needOf } from './need.ts'
 import { resultWord } from './words.ts'
 
@@ -97,6 +98,24 @@ test('what goes wrong stands where it was pressed, and on no other mission', asy
   answer(refusal(409, 'over', 'Too late.'))
   await expect.element(button('Start mission')).toBeVisible()
   expect(document.body.textContent).not.toContain('Too late.')
+})
+
+test('no mission starts while nobody has said that they trust the folder in which its conversation works', async () => {
+  const engine = createFleetWorld()
+  engine.able['thread_scoped_reads'] = true
+  engine.runs = [run('a', 'pending', { coordinator_thread_id: 'thr' })]
+  let trusted = false
+  engine.answer = (line) =>
+    /workspace\/status\?.*thread_id=thr/.test(line)
+      ? ok({ workspace: '/stranger', workspace_trusted: trusted })
+      : undefined
+  showBoard(engine)
+  await button('Start mission').click()
+  await expect.element(page.getByText(translate('trust.heading'))).toBeVisible()
+  expect(engine.changes).toEqual([])
+  trusted = true
+  await button('Start mission').click()
+  await expect.poll(() => engine.changes.map(({ line }) => line)).toEqual(['POST /v1/fleet/runs/a/start'])
 })
 
 test('what its agents do has only the workers read again', async () => {

@@ -45,7 +45,7 @@ export function MissionForm(props: MissionFormProps): ReactNode {
   const { name, goal, members, isUnsure } = draft
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
-  const objection = useTrustObjection()
+  const findObjection = useTrustObjection()
   const isHere = useIsHere()
   const { choices, setSaved, readModels } = useMissionChoices(can)
   const [problem, setProblem] = useState<Refusal | null>(null)
@@ -94,11 +94,12 @@ export function MissionForm(props: MissionFormProps): ReactNode {
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (busy || isUnsure) return
-    const refusal = objection ? { message: objection } : objectionTo(draft)
+    const refusal = objectionTo(draft)
     if (refusal) return show(refusal)
     setBusy(true)
     setProblem(null)
-    const result = await queueMission(draft, { api, workspace, person, can, choices, isWanted: isHere })
+    const needs = { api, workspace, person, can, choices, findObjection, isWanted: isHere }
+    const result = await queueMission(draft, needs)
     setBusy(false)
     if (result.kind === 'left') return
     if (result.kind === 'made') {

@@ -56,6 +56,8 @@ export interface QueueNeeds {
   /** As the form was made for them. */
   can: FleetCapabilities
   choices: MissionChoices
+  /** Why nobody may be sent to where that conversation works. */
+  findObjection(coordinator: string | null): Promise<string | null>
   /** The person has gone elsewhere: nothing is made then. */
   isWanted(): boolean
 }
@@ -93,6 +95,8 @@ async function lookAgain(
   needs: QueueNeeds,
 ): Promise<Refusal | { workers: Chosen[]; coordinator: string | null }> {
   const { api, workspace, can } = needs
+  const objection = await needs.findObjection(coordinator)
+  if (objection) return { message: objection }
   const has = (kind: string) => members.some(({ choice }) => choice.startsWith(kind))
   const now = coordinator !== null || has('model:') ? await readFleetCapabilities(api, workspace) : can
   if (!now) return { message: translate('fleet.mission.prepare_failed') }
