@@ -1,5 +1,5 @@
 /** The first tab of the board: one mission, and who else works on this computer. */
-import { type ReactNode, use } from 'react'
+import { type ReactNode, use, useEffect } from 'react'
 import type { FleetRun } from '#core/engine/fleet.ts'
 import { runName } from '#renderer/foundation/fleet/client.ts'
 import { readWorkerPins } from '#renderer/foundation/fleet/pins.ts'
@@ -21,6 +21,8 @@ import { runWord } from './words.ts'
 const pinNotice = (run: FleetRun) =>
   readWorkerPins(run) ? null : translate('fleet.mission.pin_mismatch', { run: runName(run) })
 
+const none: never[] = []
+
 export interface OverviewProps extends FleetBoardProps {
   runs: BoardRuns
   seq: number
@@ -29,13 +31,16 @@ export interface OverviewProps extends FleetBoardProps {
 }
 
 export function Overview({ runs, seq, agentSeq, onRefreshAll, ...props }: OverviewProps): ReactNode {
-  const { activeThreadId, rows, agentRuns, onOpenSession, onStartLocalWorker } = props
+  const { activeThreadId, coordinatorThreadId, rows, agentRuns } = props
+  const { onOpenSession, onStartLocalWorker, onWorkerShown } = props
   const isCompact = use(CompactContext)
   const { selected } = runs
   const standing = selected ? `${selected.status} ${selected.tasksDone} ${selected.workers}` : ''
   const isActive = selected?.status === 'running' || selected?.status === 'queued'
   const mission = useMission(selected?.id ?? null, { isActive, standing, seq, agentSeq })
   const status = mission.run?.lifecycle_status ?? selected?.status ?? 'idle'
+  const worker = mission.members?.workers.find(({ thread_id: thread }) => thread)?.thread_id ?? null
+  useEffect(() => onWorkerShown?.(worker), [onWorkerShown, worker])
   const notice = selected && (runs.notices[selected.id] ?? (mission.run && pinNotice(mission.run)))
 
   const refresh = (
@@ -68,7 +73,8 @@ export function Overview({ runs, seq, agentSeq, onRefreshAll, ...props }: Overvi
   )
   return (
     <MissionFormGate
-      coordinatorThreadId={props.coordinatorThreadId}
+      coordinatorThreadId={coordinatorThreadId}
+      leaders={coordinatorThreadId === null ? rows : none}
       onRefresh={onRefreshAll}
       onPinMismatch={runs.note}
       onCreated={(run, warnings) => {

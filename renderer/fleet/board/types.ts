@@ -7,7 +7,10 @@ export type FleetBoardTab = 'overview' | 'mail' | 'activity'
 export interface FleetBoardProps {
   /** The conversation that is open; null where none of this computer is. */
   activeThreadId: string | null
-  /** To which conversation a mission will belong that is begun here. Without one it begins a conversation of its own. */
+  /**
+   * To which conversation a mission will belong that is begun here. Without one the person can choose; else it begins a
+   * conversation of its own.
+   */
   coordinatorThreadId: string | null
   fleetRuns: readonly FleetRunSummary[]
   /** The window's own conversations. */
@@ -17,6 +20,8 @@ export interface FleetBoardProps {
   /** The lists that were given are to be read anew. */
   onRefresh?(): void
   onStartLocalWorker?: () => void
+  /** Another mission is shown, or its first worker is there. All of one mission work in the same folder. */
+  onWorkerShown?(thread: string | null): void
   /** In the panel: one column, with a height of its own. */
   compact?: boolean
   /** Another number reads the board anew. */

@@ -6,6 +6,7 @@ import type { FleetCapabilities } from '#renderer/foundation/fleet/capabilities.
 import { readPref } from '#renderer/foundation/kept/prefs.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import type { WorkerRow } from '#renderer/foundation/state/workers/rows.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { BoardPage } from '#renderer/fleet/board/BoardPage.tsx'
 import { useTrustObjection } from '#renderer/fleet/useTrustObjection.ts'
@@ -22,6 +23,7 @@ import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { choiceName, isPending, useMissionChoices } from './choices.ts'
 import { changeMember, clearDraft, type MissionDraft, newMember } from './draft.ts'
 import styles from './form.module.css'
+import { LeaderRow } from './LeaderRow.tsx'
 import { MemberFields } from './MemberFields.tsx'
 import { objectionTo, queueMission, type Refusal } from './queueMission.ts'
 import { mostMembers, saveTeam, teamKey, teamText } from './team.ts'
@@ -31,6 +33,8 @@ export interface MissionFormProps {
   draft: MissionDraft
   workspace: string
   can: FleetCapabilities
+  /** Conversations to which it can belong, where the person has the choice. */
+  leaders: readonly WorkerRow[]
   /** The person has just asked for it, so they write on in it. */
   isFresh: boolean
   onCreated(run: FleetRun, warnings: readonly string[]): void
@@ -172,6 +176,12 @@ export function MissionForm(props: MissionFormProps): ReactNode {
           rows={2}
           value={goal}
           onValueChange={(goal) => store.setState({ goal })}
+        />
+        <LeaderRow
+          {...{ workspace, leaders: props.leaders }}
+          value={draft.coordinator}
+          disabled={busy}
+          onChange={(coordinator) => store.setState({ coordinator })}
         />
         {members.map((member, at) => (
           <MemberFields

@@ -10,7 +10,7 @@ import { useMissionDraft } from './draft.ts'
 import { MissionForm, type MissionFormProps } from './MissionForm.tsx'
 import { firstMembers, teamKey } from './team.ts'
 
-interface MissionFormGateProps extends Pick<MissionFormProps, 'onRefresh' | 'onPinMismatch'> {
+interface MissionFormGateProps extends Pick<MissionFormProps, 'leaders' | 'onRefresh' | 'onPinMismatch'> {
   /** To which conversation a mission will belong that is begun here. */
   coordinatorThreadId: string | null
   onCreated: MissionFormProps['onCreated']

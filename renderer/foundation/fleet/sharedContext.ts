@@ -48,7 +48,7 @@ export interface ContextNote {
   redacted: boolean
 }
 
-interface ContextOptions {
+export interface ContextOptions {
   threadId?: string | null
   expectedWorkspace?: string | null
 }

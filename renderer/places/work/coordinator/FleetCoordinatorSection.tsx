@@ -1,5 +1,5 @@
 /** Leading work that several agents do at once: their missions, a word to one of them, and the notes that they share. */
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useId, useState } from 'react'
 import { ScopedFleetBoard } from '#renderer/fleet/board/ScopedFleetBoard.tsx'
 import { summarizeWorkerRows } from '#renderer/foundation/state/workers/boards.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -24,6 +24,7 @@ export function FleetCoordinatorSection(props: SectionProps): ReactNode {
   const { work, refreshes, onOpenSession, onRefresh, onStartLocalWorker } = props
   const { rows, agentRuns, fleetRuns } = work
   const heading = useId()
+  const [shownWorker, setShownWorker] = useState<string | null>(null)
   const { workers } = summarizeWorkerRows(rows)
   return (
     <section className={`card ${styles.coordinator}`} aria-labelledby={heading} data-work-coordinator="">
@@ -43,13 +44,13 @@ export function FleetCoordinatorSection(props: SectionProps): ReactNode {
           {...{ fleetRuns, rows, agentRuns, onOpenSession, onRefresh }}
           {...(onStartLocalWorker && { onStartLocalWorker })}
           activeThreadId={null}
-          // Nobody was chosen for that: a mission that begins here has a conversation of its own.
           coordinatorThreadId={null}
           refreshSeq={refreshes}
+          onWorkerShown={setShownWorker}
         />
         <div className={styles.side}>
           {workers.length > 0 && <DelegateForm workers={workers} />}
-          <SharedContextPanel refreshes={refreshes} />
+          <SharedContextPanel refreshes={refreshes} worker={shownWorker} />
         </div>
       </div>
     </section>

@@ -6,6 +6,7 @@ import {
   type ContextBoardTask,
   type ContextFolderListing,
   type ContextNote,
+  type ContextOptions,
   readContextNote,
   readSharedContextFolder,
 } from '#renderer/foundation/fleet/sharedContext.ts'
@@ -18,7 +19,13 @@ import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { GroupMark } from '#renderer/places/work/marks.tsx'
 import styles from './coordinator.module.css'
 
-export function SharedContextPanel({ refreshes }: { refreshes: number }): ReactNode {
+interface SharedContextPanelProps {
+  refreshes: number
+  /** In whose folder they are; null for the window's. */
+  worker: string | null
+}
+
+export function SharedContextPanel({ refreshes, worker }: SharedContextPanelProps): ReactNode {
   const folder = useHost(({ state }) => state.workspace)
   const heading = useId()
   return (
@@ -29,28 +36,32 @@ export function SharedContextPanel({ refreshes }: { refreshes: number }): ReactN
       {folder === null ? (
         <p>{translate('work.context.no_workspace')}</p>
       ) : (
-        <Shared key={folder} folder={folder} refreshes={refreshes} />
+        <Shared
+          key={`${folder} ${worker}`}
+          place={{ expectedWorkspace: folder, threadId: worker }}
+          refreshes={refreshes}
+        />
       )}
     </section>
   )
 }
 
-function Shared({ folder, refreshes }: { folder: string; refreshes: number }) {
+function Shared({ place, refreshes }: { place: ContextOptions; refreshes: number }) {
   const api = useHost(({ api }) => api)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
   const [listing, setListing] = useState<ContextFolderListing | null>(null)
   const [tries, setTries] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again, and the place stays
   useEffect(() => {
     if (!isReady) return
     let isOver = false
-    void readSharedContextFolder(api, { expectedWorkspace: folder }).then((next) => {
+    void readSharedContextFolder(api, place).then((next) => {
       if (!isOver) setListing(next)
     })
     return () => {
       isOver = true
     }
-  }, [api, folder, isReady, refreshes, tries])
+  }, [api, isReady, refreshes, tries])
 
   if (!listing) return <p role="status">{translate('work.context.loading')}</p>
   if (listing.status === 'missing') return <p>{translate('work.context.missing')}</p>
@@ -76,7 +87,7 @@ function Shared({ folder, refreshes }: { folder: string; refreshes: number }) {
       {listing.notes.length === 0 ? (
         <p>{translate('work.context.notes_empty')}</p>
       ) : (
-        <Notes notes={listing.notes} folder={folder} />
+        <Notes notes={listing.notes} place={place} />
       )}
     </>
   )
@@ -102,7 +113,7 @@ const Tasks = ({ tasks }: { tasks: readonly ContextBoardTask[] }) => (
   </ul>
 )
 
-function Notes({ notes, folder }: { notes: ContextFolderListing['notes']; folder: string }) {
+function Notes({ notes, place }: { notes: ContextFolderListing['notes']; place: ContextOptions }) {
   const api = useHost(({ api }) => api)
   const [shown, setShown] = useState<{ path: string; note: ContextNote | 'loading' | null } | null>(null)
   const [begin] = useState(latest)
@@ -113,7 +124,7 @@ function Notes({ notes, folder }: { notes: ContextFolderListing['notes']; folder
     // One that couldn't be read is read again.
     if (shown?.path === path && shown.note && shown.note !== 'loading') return setShown(null)
     setShown({ path, note: 'loading' })
-    const note = await readContextNote(api, path, { expectedWorkspace: folder })
+    const note = await readContextNote(api, path, place)
     if (isLatest()) setShown({ path, note })
   }
   return (

@@ -99,6 +99,20 @@ it('keeps a brief for one who is at work until they have time', async () => {
   expect(world.fake.asked('POST /v1/threads/birch/turns')).toEqual([])
 })
 
+it('shows the notes of the folder in which the mission works that is shown', async () => {
+  const run = { id: 'm', name: 'Kites', lifecycle_status: 'running', labels: {} }
+  const worker = { task_id: 'a', name: 'One', worker_id: 'w', thread_id: 'thr_one', availability: 'thread' }
+  const { world } = await show({
+    'GET /v1/fleet/runs/m/membership': () => ok({ run_id: 'm', coordinator: null, workers: [worker] }),
+    'GET /v1/fleet/runs/m/': () => ok({ workers: [], receipts: [] }),
+    'GET /v1/fleet/runs/m': () => ok(run),
+    'GET /v1/fleet/runs': () => ok({ runs: [run] }),
+    'GET /v1/workspace/files?': () => ok({ entries: [{ name: 'one.md', path: 'one.md', kind: 'file' }] }),
+  })
+  await expect.element(page.getByRole('button', { name: 'one.md' })).toBeVisible()
+  await expect.poll(() => world.fake.asked('GET /v1/workspace/files?').at(-1)?.path).toContain('thread_id=thr_one')
+})
+
 it('shows the notes of the folder that is open, and of no other', async () => {
   let late = (_: RequestResult) => {}
   const entry = (name: string) => ({ name, path: `.ridavuz/context/${name}`, kind: 'file' })
