@@ -146,12 +146,14 @@ export async function measureMissionTyping(display: string): Promise<Figure[]> {
       await atRest(engine)
 
       const mission = await begin(engine, thread, Array<string>(workers).fill(`play\n${streams}`))
-      if (round === 0) {
-        await window.composer.fill('/fleet')
-        await window.composer.press('Enter')
-        await page.locator('[data-fleet-board]').waitFor()
-      }
+      await window.composer.fill('/fleet')
+      await window.composer.press('Enter')
+      const board = page.locator('[data-fleet-board]')
+      await board.waitFor()
       const busy = await typed()
+      // Beside a reply it would cost its part, too.
+      await window.button('Hide side panel').click()
+      await board.waitFor({ state: 'hidden' })
       await engine.request('POST', `/v1/fleet/runs/${mission}/stop`)
       await atRest(engine)
       if (round === 0) continue
