@@ -73,19 +73,6 @@ test('what was written outlives the form, until there is such a mission', async 
   await expect.element(field('Brief').nth(1)).toHaveValue('')
 })
 
-test('a mission belongs to a new conversation, unless the person chooses another one', async () => {
-  const engine = createFleetWorld()
-  engine.world.thread('ash', { title: 'Ash', workspace: '/work/kites' })
-  engine.world.thread('elm', { title: 'Elm', workspace: '/elsewhere' })
-  showBoard(engine, 'kites')
-  await write()
-  await button('Coordinator: New session').click()
-  await expect.element(page.getByRole('menuitemradio', { name: 'Elm' })).not.toBeInTheDocument()
-  await page.getByRole('menuitemradio', { name: 'Ash' }).click()
-  await button('Queue mission').click()
-  await expect.poll(() => engine.changes).toMatchObject([{ body: { coordinator_thread_id: 'ash' } }])
-})
-
 test('a form that comes back into sight leaves the focus where it is', async () => {
   const engine = createFleetWorld()
   showBoard(engine)

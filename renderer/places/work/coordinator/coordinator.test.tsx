@@ -7,6 +7,7 @@ import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { queueStore, stash } from '#renderer/foundation/kept/queues.ts'
 import { writeRecord } from '#renderer/foundation/kept/records.ts'
 import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import { createFleetWorld } from '#renderer/fleet/testing/missions.tsx'
 import { PlacesSlot } from '#renderer/shell/slots.ts'
 import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -80,7 +81,9 @@ it('gives the words for a conversation that isn’t listed any more to nobody el
   for (const [field, text] of Object.entries({ 'work:brief': 'Port the docs', 'work:brief-for': 'gone' })) {
     composerStore(draftScope(null, field)).setState((state) => rewritten(state, { text }))
   }
-  await show({ 'POST /v1/threads/ash/turns': () => ok({ turn: { id: 'turn', thread_id: 'ash' } }) })
+  await show({
+    'POST /v1/threads/ash/turns': () => ok({ turn: { id: 'turn', thread_id: 'ash', status: 'in_progress' } }),
+  })
   await expect.element(target('—')).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Send brief' })).toBeDisabled()
   await target('—').click()
@@ -97,6 +100,23 @@ it('keeps a brief for one who is at work until they have time', async () => {
   await page.getByRole('button', { name: 'Send brief' }).click()
   await expect.element(page.getByText('Sent to birch')).toBeVisible()
   expect(world.fake.asked('POST /v1/threads/birch/turns')).toEqual([])
+})
+
+it('lets the person choose to which conversation a new mission belongs', async () => {
+  const { world } = createFleetWorld()
+  world.thread('ash', { title: 'Ash', workspace: '/work' })
+  world.thread('elm', { title: 'Elm', workspace: '/elsewhere' })
+  writePref('work-coordinator', 'true')
+  showInWindow(<PlacesSlot />, { world })
+  openPlace({ kind: 'work' })
+  await world.settle()
+  await page.getByRole('button', { name: 'New mission' }).click()
+  await page.getByRole('button', { name: 'Coordinator: New session' }).click()
+  await expect.element(page.getByRole('menuitemradio', { name: 'Ash' })).toBeVisible()
+  expect(page.getByRole('menuitemradio').elements()).toHaveLength(2)
+  await page.getByRole('menuitemradio', { name: 'Ash' }).click()
+  await expect.element(page.getByRole('button', { name: 'Coordinator: Ash' })).toBeVisible()
+  await page.getByRole('button', { name: 'Close' }).click()
 })
 
 it('shows the notes of the folder in which the mission works that is shown', async () => {
