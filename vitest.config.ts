@@ -18,7 +18,7 @@ const editor = [
 /** Trials that take minutes and look at what seldom breaks. They run when they are named. */
 const longTrials = process.argv.some((word) => word.includes('tests/long')) ? [] : ['tests/long/**']
 
-const everyPicture = ['tests/drawings.test.ts', 'tests/stories/whileStreaming.test.ts']
+const everyPicture = ['tests/long/drawings.test.ts', 'tests/stories/whileStreaming.test.ts']
 
 /** How long a test waits for what should come by itself: on a busy machine that takes its time. */
 const patience = {
@@ -75,6 +75,7 @@ export default defineConfig({
           ...patience,
           retry,
           include: everyPicture,
+          exclude: longTrials,
           fileParallelism: false,
           sequence: { groupOrder: 4 },
           testTimeout: 120_000,

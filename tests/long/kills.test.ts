@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { virtualDisplay } from '../scripts/setup/display.mjs'
-import { placeForTest, startForTest } from './helpers/forTest.ts'
-import { isRunning, until } from './helpers/processes.ts'
+import { virtualDisplay } from '../../scripts/setup/display.mjs'
+import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { isRunning, until } from '../helpers/processes.ts'
 
 const rounds = 20
 

@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
 import { broken, formulas } from '#renderer/content/math/testing/samples.ts'
 import { drawn, refused } from '#renderer/content/mermaid/testing/samples.ts'
-import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
-import { windowOf } from './helpers/window.ts'
+import { pictureFile, placeForTest, startForTest } from '../helpers/forTest.ts'
+import { windowOf } from '../helpers/window.ts'
 
 /** The long ones first, and none that takes a minute to arrive. */
 const diagrams = Object.values({ ...drawn, ...refused })

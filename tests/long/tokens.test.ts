@@ -16,7 +16,7 @@ import { commandOf } from '../helpers/processes.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, lastRow, pick, placeOf, say } from './steps.ts'
+import { choose, lastRow, pick, placeOf, say } from '../stories/steps.ts'
 
 const token = 'the-token-of-ann'
 const connector = (page: Page, name: string) => page.locator(`[data-connector="${name}"]`)
