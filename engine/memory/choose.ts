@@ -56,7 +56,10 @@ const mostByChance = 0.5
 const isForm = (one: string, other: string) =>
   one === other || (Math.min(one.length, other.length) > 3 && (one.startsWith(other) || other.startsWith(one)))
 
-const lines = (facts: readonly Fact[]) => facts.map(({ text }) => `- ${text.replaceAll('\n', '\n  ')}`).join('\n')
+/** As a conversation is told of it. */
+export const lineOf = ({ text }: Fact): string => `- ${text.replaceAll('\n', '\n  ')}`
+
+const lines = (facts: readonly Fact[]) => facts.map(lineOf).join('\n')
 
 /** For a conversation that has heard of them as they were. */
 export function aboutNews(gone: readonly Fact[], fresh: readonly Fact[]): string[] {

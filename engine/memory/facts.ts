@@ -47,12 +47,16 @@ export const factsAbout = (sql: Sql, project: string | null): Fact[] =>
 export const loadFact = (sql: Sql, id: string): Fact | null =>
   sql.all<Row>(`select ${columns} from facts where id = ?`, id).flatMap(read)[0] ?? null
 
+/** What nobody but the agent wanted: it was forgotten as a candidate. */
+const hasNeverCounted = ({ by, revision }: Fact) => by === 'agent' && revision === 2
+
 /** Whether anything that counts has changed since a moment, but for what this conversation has remembered itself. */
 export const hasChanged = (sql: Sql, project: string | null, since: number, thread: string): boolean =>
   sql
     .all<Row>(`select ${columns} from facts where status <> 'candidate' and (project is null or project = ?)`, project)
     .flatMap(read)
-    .some(({ updated, origin, revision }) => updated >= seconds(since) && !(origin === thread && revision === 1))
+    .filter(({ updated }) => updated >= seconds(since))
+    .some((fact) => (fact.status === 'active' ? fact.origin !== thread : !hasNeverCounted(fact)))
 
 /** These, and what they are there to take the place of. */
 export function factsWith(sql: Sql, ids: readonly string[]): Fact[] {

@@ -35,6 +35,15 @@ const happened = (thread: string, kind: ItemKind, detail: string, metadata = {})
     saveItem(sql, thread, { id, turn_id: 'turn', kind, status: 'completed', summary: '', detail, metadata })
   })
 
+/** The turn of `createFakeTurn` is the second one there. */
+const hasTalked = (thread_id: string) =>
+  store.write((sql) => {
+    for (const id of [`before_${thread_id}`, 'turn_1']) {
+      const about = { item_ids: [], status: 'completed' as const, input_summary: '' }
+      saveTurn(sql, { ...about, id, thread_id, created_at: new Date(systemClock.now()).toISOString() })
+    }
+  })
+
 /** An Engine on a folder, and conversations there. */
 function engineOn(folder: string) {
   const { isTrusted } = at.workspaces
@@ -54,12 +63,13 @@ function engineOn(folder: string) {
       return body!.entries.map(({ memory }) => memory)
     },
     act: async (command: MemoryCommand) => (await ask('/v1/memory/lens/actions', { body: { command } })).status,
-    talk(threadId: string) {
+    /** `sent` is what its model was told before. */
+    talk(threadId: string, ...sent: string[]) {
       const { rows, turn } = createFakeTurn({ workspace: folder, prompt: '' })
       const here = { ...turn, threadId }
+      void turn.memory.add(sent)
       return {
         rows,
-        id: here.turnId,
         about: () => memory.tools.about!(here),
         news: () => memory.tools.before!(here, ['']),
         async call(name: string, input: object) {
@@ -134,15 +144,11 @@ it('tells a conversation anew what counts if something has changed and nobody kn
   const before = engineOn(at.folder)
   const talk = before.talk('a')
   await talk.call('remember', { fact: 'Wants tabs.', about: 'person', asked: true })
-  const turn = (id: string, began: number) => ({
-    ...{ id, thread_id: 'a', item_ids: [], status: 'completed' as const, input_summary: '' },
-    created_at: new Date(began).toISOString(),
-  })
-  await store.write((sql) => {
-    saveTurn(sql, turn('turn_0', systemClock.now()))
-    saveTurn(sql, turn(talk.id, systemClock.now()))
-  })
-  expect(await engineOn(at.folder).talk('a').news(), 'that was itself').toEqual([])
+  await hasTalked('a')
+  await before.talk('b').call('remember', { fact: 'Hates mornings.', about: 'person' })
+  const [mornings] = await before.lens()
+  await before.act({ action: 'reject', id: mornings!.id, revision: mornings!.revision })
+  expect(await engineOn(at.folder).talk('a').news(), 'that was itself, and what never counted').toEqual([])
   const [tabs] = await before.lens()
   const { id, revision } = tabs!
   await before.act({ action: 'replace', id, revision, request_key: 'vl-1', title: '', body: 'Wants spaces.' })
@@ -151,6 +157,33 @@ it('tells a conversation anew what counts if something has changed and nobody kn
   expect(await after.news()).toEqual([])
   await before.act({ action: 'forget', id, revision: revision + 1 })
   expect(await engineOn(at.folder).talk('a').news()).toEqual(['[What you remembered no longer counts.]'])
+})
+
+it('goes by what a conversation has heard, however much is remembered', async () => {
+  const before = engineOn(at.folder)
+  const filler = `${'and so on, '.repeat(45)}and on`
+  const say = (body: string) => before.act({ action: 'remember', request_key: body, title: '', body, global: true })
+  const forget = async (words: string) => {
+    const { id, revision } = (await before.lens()).find(({ draft }) => draft.body.startsWith(words))!
+    await before.act({ action: 'forget', id, revision })
+  }
+  for (const number of Array(20).keys()) await say(`Taxes ${number}: ${filler}`)
+  await happened('a', 'user_message', 'Help me with my taxes')
+  const talk = before.talk('a')
+  expect(await talk.about()).not.toContain('Taxes 0:')
+  await talk.call('remember', { fact: `Wants tabs, ${filler}`, about: 'person', asked: true })
+  await say(`Likes tea, ${filler}`)
+  const [news] = await talk.news()
+  expect(news).toMatch(/too by now(?!.*tabs).*- Likes tea/s)
+
+  await hasTalked('a')
+  await forget('Taxes 0:')
+  const after = engineOn(at.folder).talk('a', news!)
+  expect((await after.news()).join()).toMatch(/only this counts.*- Likes tea.*- Wants tabs/s)
+  for (const words of ['Wants tabs', 'Likes tea', 'Taxes 1:']) await forget(words)
+  for (const one of [talk, after]) {
+    expect((await one.news()).join()).toMatch(/no longer counts(?!.*Taxes).*- Likes tea.*- Wants tabs/s)
+  }
 })
 
 it.each([
