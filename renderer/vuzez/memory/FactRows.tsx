@@ -121,22 +121,15 @@ interface BegunRowProps {
   onEdit(id: string): void
 }
 
-/** Words that aren't saved and whose fact has no row. What they were about may be forgotten: then they go on as a new one. */
+/** Words that aren't saved and whose fact has no row. It may be forgotten: saved, they bring it back. */
 export function BegunRow({ id, isKnown, onEdit }: BegunRowProps): ReactNode {
   const words = useId()
   const begun = useKeptText(fieldOf(id))
-  const added = useKeptText(fieldOf(newFact))
   const isNew = id === newFact
   const memory = useToldFact(isKnown || isNew || !begun.text ? null : id, 0)
   // One about another folder has its row there.
   if (!begun.text || !(isKnown || isNew || factIn(memory, id) === null)) return null
 
-  function goOn() {
-    if (isKnown || isNew) return onEdit(id)
-    added.write([added.text, begun.text].filter(Boolean).join('\n'))
-    begun.finish(begun.text)
-    onEdit(newFact)
-  }
   return (
     <li ref={passFocusOn} className={styles.fact} data-memory-begun={id}>
       <span className={styles.words}>
@@ -145,7 +138,7 @@ export function BegunRow({ id, isKnown, onEdit }: BegunRowProps): ReactNode {
         </span>
         <small>{translate('editor.unsaved')}</small>
       </span>
-      <Button variant="ghost" data-size="compact" aria-describedby={words} onClick={goOn}>
+      <Button variant="ghost" data-size="compact" aria-describedby={words} onClick={() => onEdit(id)}>
         {translate('your_vuzez.memory.edit')}
       </Button>
     </li>

@@ -23,6 +23,9 @@ interface FactSectionProps {
   setWriting: Dispatch<SetStateAction<string | null>>
 }
 
+/** What it was about, only the Engine knows. There it stays with its folder. */
+const forgotten = { revision: 0, status: 'active', text: '', source: 'you', at: 0, replaces: null } as const
+
 export function FactSection(props: FactSectionProps): ReactNode {
   const { section, all, found, isSearched, actions, begun, writing, setWriting } = props
   const name = useVuzezStatus(({ name }) => name)
@@ -49,7 +52,8 @@ export function FactSection(props: FactSectionProps): ReactNode {
   const heading = `memory-${section}`
 
   function edit(id: string) {
-    setOpened(all.find((fact) => fact.id === id) ?? null)
+    const known = all.find((fact) => fact.id === id) ?? { ...forgotten, id, section }
+    setOpened(id === newFact ? null : known)
     setWriting(id)
   }
 
@@ -89,7 +93,9 @@ export function FactSection(props: FactSectionProps): ReactNode {
                 label={translate('your_vuzez.memory.edit_label')}
                 labelHidden
                 onClose={close}
-                onSave={(text) => save(fact.id, () => actions.edit(fact, text))}
+                onSave={(text) =>
+                  save(fact.id, () => (isLost ? actions.bringBack(fact, text) : actions.edit(fact, text)))
+                }
               />
             </li>
           ) : (

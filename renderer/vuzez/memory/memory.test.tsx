@@ -152,19 +152,20 @@ test('words that are being written stay, whatever the agent does to their fact m
   await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
 })
 
-test('words that were left about a fact are seen, also once it is forgotten', async () => {
-  const engine = remembering({ sea: { text: 'Likes the sea' }, hill: { text: 'Likes hills' } })
+test('words that were left about a fact are seen, also once it is forgotten, and stay with its folder', async () => {
+  const engine = remembering({ sea: { text: 'Likes the sea', folder: '/work' }, hill: { text: 'Likes hills' } })
   showInWindow(<MemoryView />, engine)
   await page.getByText('Likes the sea').hover()
   await page.getByRole('listitem').filter({ hasText: 'sea' }).getByRole('button', { name: 'Edit' }).click()
   await userEvent.keyboard(' in winter{Escape}')
   await expect.element(page.getByRole('listitem').filter({ hasText: 'sea' })).toHaveTextContent('Not saved yet')
-  delete engine.facts['sea']
+  engine.facts['sea']!.text = ''
   dispatchEvent(new Event('focus'))
   await expect.poll(texts).toEqual(['Likes hills'])
   await page.getByRole('listitem').filter({ hasText: 'Likes the sea in winter' }).getByRole('button').click()
   await userEvent.keyboard('{Enter}')
   await expect.poll(texts).toEqual(['Likes hills', 'Likes the sea in winter'])
+  expect(rows()[1]!.closest('[data-memory-section]')).toHaveAttribute('data-memory-section', 'learned')
   await expect.element(page.getByText('Not saved yet')).not.toBeInTheDocument()
 })
 
