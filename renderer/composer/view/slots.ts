@@ -28,7 +28,7 @@ export const useComputerPlace = slot((_computerId: string | null): Place | null 
 interface Recycling extends HostView {
   /** Null for the Vuzez itself. */
   member: VuzezIdentity | null
-  app: Pick<AppActions, 'openResumed' | 'adopt' | 'setHome' | 'waiting'>
+  app: Pick<AppActions, 'openResumed' | 'adopt' | 'setHome' | 'waiting' | 'hasEngine'>
   updateCrew(change: (crew: CrewRegistry) => CrewRegistry): boolean
 }
 

@@ -4,7 +4,8 @@
  */
 import { read } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
-import { readRecord, readRecordsWithPrefix } from '#renderer/foundation/kept/records.ts'
+import type { Off } from '#core/signal.ts'
+import { onRecordsChanged, readRecord, readRecordsWithPrefix } from '#renderer/foundation/kept/records.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { changeMark } from '#renderer/foundation/workspace/marks/marks.ts'
 
@@ -38,6 +39,8 @@ const Change = late(() =>
       .nullable(),
     /** What of it the Engine is told; missing: all. */
     changed: z.array(z.string()).optional(),
+    /** The instructions that it was made from. Whatever else the Engine has by then, somebody has written meanwhile. */
+    madeFrom: z.array(z.string()).optional(),
     /** The Engine doesn't know it yet. */
     engine: z.boolean(),
     /** Its other self, which doesn't know it yet. */
@@ -46,25 +49,31 @@ const Change = late(() =>
 )
 export type CrewChange = z.infer<typeof Change>
 
-/**
- * Null when it isn't on the disk. `mayFollow` is asked about a change that waits already. `changed` names what the person has
- * changed; missing: all of it.
- */
+interface How {
+  /** Is asked about a change that waits already. */
+  mayFollow?(waiting: CrewChange): boolean
+  /** What the person has changed, and the instructions as they were. Missing: all of it is new. */
+  only?: { changed: readonly string[]; madeFrom: string }
+}
+
+/** With the change that has waited until now, of which this one has all. Null when it isn't on the disk. */
 export async function noteChange(
   id: string,
   identity: VuzezIdentity | null,
   agent: AccountSelf | null,
-  mayFollow: (waiting: CrewChange) => boolean = () => true,
-  changed?: readonly string[],
-): Promise<CrewChange | null> {
+  { mayFollow = () => true, only }: How = {},
+): Promise<{ change: CrewChange; waited: CrewChange | null } | null> {
   const change = Change.parse({ id, at: crypto.randomUUID(), identity, engine: true, agent })
+  let waited: CrewChange | null = null
   const isNoted = await changeMark(family + id, (there) => {
-    const waiting = read(Change, there)
-    if (waiting && !mayFollow(waiting)) return undefined
-    const untold = waiting?.engine ? waiting.changed : []
-    return changed && untold ? { ...change, changed: [...new Set([...untold, ...changed])] } : change
+    waited = read(Change, there)
+    if (waited && !mayFollow(waited)) return undefined
+    const { changed, madeFrom = [] } = waited?.engine ? waited : { changed: [] }
+    if (!only || !changed) return change
+    const both = (one: readonly string[], other: readonly string[]) => [...new Set([...one, ...other])]
+    return { ...change, changed: both(changed, only.changed), madeFrom: both(madeFrom, [only.madeFrom]) }
   })
-  return isNoted ? change : null
+  return isNoted ? { change, waited } : null
 }
 
 export const readChange = async (id: string): Promise<CrewChange | null> =>
@@ -74,10 +83,12 @@ export const readChanges = async (): Promise<CrewChange[]> =>
   (await readRecordsWithPrefix(family).catch(() => [])).flatMap(({ value }) => read(Change, value) ?? [])
 
 /** Unless the person has changed something again. */
-export const settleChange = (change: CrewChange, left: Partial<CrewChange> | null): Promise<boolean> =>
-  changeMark(family + change.id, (there) =>
-    read(Change, there)?.at === change.at ? left && { ...change, ...left } : undefined,
-  )
+export const settleChange = ({ id, at }: CrewChange, left: CrewChange | null): Promise<boolean> =>
+  changeMark(family + id, (there) => (read(Change, there)?.at === at ? left : undefined))
+
+/** Hears of changes in other windows. */
+export const onChangesElsewhere = (heard: () => void): Off =>
+  onRecordsChanged((keys) => keys.some((key) => key.startsWith(family)) && heard())
 
 // Who is whom in an account ------------------------------------------------------------------------------------------------
 

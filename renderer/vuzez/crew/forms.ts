@@ -5,6 +5,9 @@ import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { createOwnEdits } from '#renderer/foundation/state/ownEdits.ts'
 import { wordsOf } from './registry.ts'
 
+/** As the form of a new one begins. */
+export const newcomer = { name: '', purpose: '', color: 'scout' } as const satisfies Omit<VuzezIdentity, 'id'>
+
 /** Goes on with who it is about; `new` for one that isn't there yet. */
 export const crewForms = 'crew-form:'
 
@@ -28,6 +31,6 @@ export function leaveForm(identity: VuzezIdentity, before: Omit<VuzezIdentity, '
   const { id } = identity
   const fields = (one: Omit<VuzezIdentity, 'id'>): FormFields =>
     Object.fromEntries(Object.entries(wordsOf(one)).map(([field, value]) => [field, value ?? null]))
-  const form: z.infer<typeof Form> = { id, now: fields(identity), was: before ? fields(before) : {} }
+  const form: z.infer<typeof Form> = { id, now: fields(identity), was: fields(before ?? newcomer) }
   return writeRecord(`${crewForms}${before ? id : 'new'}:${id}`, form)
 }

@@ -4,7 +4,7 @@ import type { AppActions } from '#renderer/foundation/state/window/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 export interface HomeNeeds extends HostView {
-  app: Pick<AppActions, 'openResumed' | 'adopt' | 'setHome' | 'waiting'>
+  app: Pick<AppActions, 'openResumed' | 'adopt' | 'setHome' | 'waiting' | 'hasEngine'>
   updateCrew(change: (crew: CrewRegistry) => CrewRegistry): boolean
 }
 

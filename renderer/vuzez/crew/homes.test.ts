@@ -5,6 +5,7 @@ import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/
 import { type CrewRegistry, emptyCrew, type VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { type HomeNeeds, recycleToastKey } from './homeResult.ts'
 import { openVuzezHome, recycleVuzezHome } from './homes.ts'
+import './register.ts'
 import { upsertVuzezIdentity } from './registry.ts'
 
 const ada: VuzezIdentity = { id: 'ada', name: 'Ada', purpose: '', color: 'scout' }
@@ -13,8 +14,11 @@ function start(answer: (line: string, request: RequestEnvelope) => RequestResult
   const fake = createFakeHost((request, line) => answer(line, request))
   let crew: CrewRegistry = upsertVuzezIdentity(emptyCrew, one)
   const account = { signedIn: true, person: { id: person } }
-  const state = { account, workspace: '/work' } as unknown as HostState
-  const app = { openResumed: vi.fn(), adopt: vi.fn(), setHome: vi.fn(), waiting: () => () => true }
+  const state = { account, workspace: '/work', engine: { state: 'ready' } } as unknown as HostState
+  const app = {
+    ...{ openResumed: vi.fn(), adopt: vi.fn(), setHome: vi.fn(), waiting: () => () => true },
+    hasEngine: vi.fn(async () => true),
+  }
   const api = { ...fake.host, state: async () => state }
   const needs = {
     ...{ api, app, state },
@@ -60,6 +64,20 @@ test('an Engine that has never heard of a specialist is told before it makes a h
   })
   expect(recycleToastKey(await recycle())).toBe('vuzez.saved_profile_missing')
   expect(await open()).toBe('home')
+})
+
+test('from a window without a folder one finds a specialist in the scratch folder, at home', async () => {
+  const { fake, app, state, open } = start((line) => {
+    if (line === 'GET /v1/ossels')
+      return ok([{ id: 'ada', name: 'Ada', soul: '', revision: '1', home_thread_id: 'home' }])
+    return line.includes('summary') ? ok([{ id: 'home', vuzez_id: 'ada' }]) : refusal(404)
+  })
+  Object.assign(state, { workspace: null })
+  app.hasEngine.mockResolvedValueOnce(false)
+  expect(await open()).toBeNull()
+  app.hasEngine.mockImplementation(async () => Boolean(Object.assign(state, { workspace: '/scratch' })))
+  expect(await open()).toBe('home')
+  expect(fake.asked('recycle')).toEqual([])
 })
 
 /** An account whose agent is at home in `agent.homeConversationId`. */

@@ -2,12 +2,13 @@
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { codeOf } from '#renderer/foundation/failure/failure.ts'
+import { crewKeyIn, readCrew, updateCrew } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { openAccountHome, recycleAccountHome } from './accountHomes.ts'
 import { failed, type HomeNeeds, type HomeRecycleResult } from './homeResult.ts'
 import { patchVuzezIdentity } from './registry.ts'
-import { introduce } from './sync.ts'
+import { introduce, syncCrew } from './sync.ts'
 
 interface Attempt {
   key: OperationKey
@@ -81,12 +82,32 @@ async function isHome(api: EngineHost, thread: string, id: string): Promise<bool
 const settleIn = ({ updateCrew }: HomeNeeds, { id }: VuzezIdentity, home: string) =>
   updateCrew((crew) => patchVuzezIdentity(crew, id, { homeThreadId: home, engineHomeThreadId: home }))
 
+/** From a window without a folder they are at home in the scratch folder, as the Vuzez itself is. Null: there is no Engine. */
+async function moveToEngine<Needs extends HomeNeeds>(needs: Needs): Promise<Needs | null> {
+  const { api, app, state: before } = needs
+  if (before.workspace !== null) return needs
+  if (!(await app.hasEngine())) return null
+  const state = await api.state()
+  // Who has a home there keeps it.
+  await syncCrew({ api, state })
+  return { ...needs, state, updateCrew: (change) => updateCrew(crewKeyIn(state), change) }
+}
+
+const asKnownIn = ({ state }: HomeNeeds, member: VuzezIdentity) =>
+  readCrew(crewKeyIn(state)).crew.ossels.find(({ id }) => id === member.id) ?? member
+
+const engineHomeOf = ({ engineHomeThreadId, accountAgentId, homeThreadId }: VuzezIdentity) =>
+  engineHomeThreadId ?? (accountAgentId ? null : homeThreadId)
+
 /** Answers the conversation, or null when it can't be opened. Who has gone elsewhere meanwhile stays there. */
-export async function openVuzezHome(needs: HomeNeeds, member: VuzezIdentity): Promise<string | null> {
+export async function openVuzezHome(given: HomeNeeds, one: VuzezIdentity): Promise<string | null> {
+  const isWaiting = given.app.waiting()
+  if (one.accountAgentId && one.homeThreadId !== engineHomeOf(one)) return openAccountHome(given, one)
+  const needs = await moveToEngine(given)
+  if (!needs) return null
   const { api, app, state } = needs
-  const isWaiting = app.waiting()
-  const home = member.engineHomeThreadId ?? (member.accountAgentId ? null : member.homeThreadId)
-  if (member.accountAgentId && member.homeThreadId !== home) return openAccountHome(needs, member)
+  const member = needs === given ? one : asKnownIn(needs, one)
+  const home = engineHomeOf(member)
 
   const isThere = home ? await isHome(api, home, member.id) : false
   if (isThere === undefined) return null
@@ -112,12 +133,15 @@ export interface Recycling extends HomeNeeds {
 }
 
 /** A fresh conversation in place of the old one, which stays as one like any other. */
-export async function recycleVuzezHome(recycling: Recycling): Promise<HomeRecycleResult> {
-  const { api, app, member, state } = recycling
+export async function recycleVuzezHome(given: Recycling): Promise<HomeRecycleResult> {
+  const isWaiting = given.app.waiting()
+  const { member } = given
   if (member?.accountAgentId && member.homeThreadId !== member.engineHomeThreadId) {
-    return recycleAccountHome(recycling, member)
+    return recycleAccountHome(given, member)
   }
-  const isWaiting = app.waiting()
+  const recycling = await moveToEngine(given)
+  if (!recycling) return failed
+  const { api, app, state } = recycling
   const folder = state.scratchFolder ?? state.homeDir ?? state.workspace
   const what = `recycle ${member?.id} ${member?.homeThreadId} ${state.workspace}`
   const result = await once(api, what, (key) => beginHome(recycling, member, key, member ? null : folder))

@@ -4,6 +4,7 @@ import { normalizeVuzezColorway } from '#core/templates/template.ts'
 import { ask, type EngineHost, look } from '#renderer/foundation/failure/ask.ts'
 import { type Answer, codeOf } from '#renderer/foundation/failure/failure.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
+import type { CrewChange } from './changes.ts'
 import { clampPosture, toPermissionPosture } from './postures.ts'
 import type { SpecialistWord } from './registry.ts'
 
@@ -14,8 +15,11 @@ export type SavedVuzez = Omit<Partial<VuzezIdentity>, 'id' | 'name' | 'revision'
   revision: string | null
 }
 
-/** `local`: the Engine keeps none. `unconfirmed`: nobody knows whether it has this one. `refused`: it never will. */
-export type ProfileSaveResult = 'saved' | 'local' | 'unconfirmed' | 'refused'
+/** `refused`: the Engine will never take it. `overtaken`: somebody has written other instructions into its file meanwhile. */
+export type Refusal = 'refused' | 'overtaken'
+
+/** `local`: the Engine keeps none. `unconfirmed`: nobody knows whether it has this one. */
+export type ProfileSaveResult = 'saved' | 'local' | 'unconfirmed' | Refusal
 
 /** One that the Engine can keep, made of another service's. */
 export const profileIdOf = (id: string): string =>
@@ -83,6 +87,14 @@ function fieldsOf(identity: VuzezIdentity, changed?: readonly string[]): Profile
   return Object.fromEntries(said.map((word) => [fieldNames[word], identity[word]]))
 }
 
+type Told = Pick<CrewChange, 'changed' | 'madeFrom'>
+
+function isOvertaken(known: VuzezProfile, { instructions }: VuzezIdentity, { changed, madeFrom }: Told): boolean {
+  const { instructions: now } = savedOf(known)
+  if (now === undefined || !madeFrom || !changed?.includes('instructions')) return false
+  return ![...madeFrom, instructions ?? ''].includes(now)
+}
+
 /**
  * Its homes in all folders change with it. Without `changed` all of it is told; else what somebody has written into its files
  * meanwhile stays.
@@ -90,7 +102,7 @@ function fieldsOf(identity: VuzezIdentity, changed?: readonly string[]): Profile
 export async function saveVuzezProfile(
   host: EngineHost,
   identity: VuzezIdentity,
-  changed?: readonly string[],
+  told: Told = {},
 ): Promise<ProfileSaveResult> {
   const { id, name, purpose, color } = identity
   const known = await ask(host, 'GET /v1/ossels/{id}', { params: { id } })
@@ -100,15 +112,16 @@ export async function saveVuzezProfile(
   const isMissing = known.kind === 'refused' && codeOf(known.answer) === 'saved_vuzez_not_found'
   const revision = known.body?.id === id ? known.body.revision : null
   if (!isMissing && !revision) return 'unconfirmed'
-  const told = isMissing
+  if (revision && isOvertaken(known.body!, identity, told)) return 'overtaken'
+  const { kind, answer, body } = isMissing
     ? await ask(host, 'POST /v1/ossels', { body: { ...fieldsOf(identity), id, name, purpose, color } })
     : await ask(host, 'PATCH /v1/ossels/{id}', {
         params: { id },
-        body: fieldsOf(identity, changed),
+        body: fieldsOf(identity, told.changed),
         ifMatch: revision!,
       })
-  if (told.body?.id === id && told.body.revision) return 'saved'
-  return told.kind === 'refused' && [403, 413, 422].includes(told.answer.status) ? 'refused' : 'unconfirmed'
+  if (body?.id === id && body.revision) return 'saved'
+  return kind === 'refused' && [403, 413, 422].includes(answer.status) ? 'refused' : 'unconfirmed'
 }
 
 /** Whether the Engine has it no longer. */

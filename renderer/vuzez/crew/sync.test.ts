@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { crewKeyIn, readCrew } from '#renderer/foundation/notices/crew.ts'
@@ -45,7 +46,7 @@ function createWorld({ agents }: { agents?: Kept[] } = {}) {
       return ok(agent)
     }
     if (world.isAway) return lost
-    if (world.isRefusing && method !== 'GET') return refusal(403)
+    if (world.isRefusing && body && 'soul' in (body as Kept)) return refusal(403)
     if (method === 'POST') return put(body as Kept)
     if (path === '/v1/ossels') return ok([...kept.values()])
     if (method === 'DELETE') return ok({ deleted: kept.delete(id) })
@@ -54,12 +55,13 @@ function createWorld({ agents }: { agents?: Kept[] } = {}) {
     if (method !== 'PATCH') return ok(one)
     return ifMatch === one.revision ? put({ ...(body as object), id }) : refusal(412)
   })
+  const api = { ...fake.host, state: async () => on(world.folder).state } as unknown as HostApi
   /** The window, on that folder from now on. */
   function on(folder: string) {
     world.folder = folder
     const account = { signedIn: world.isSignedIn, person: world.isSignedIn ? { id: 'ann' } : null }
     const state = { engine: { state: 'ready' }, account, workspace: folder } as unknown as HostState
-    return { api: fake.host as unknown as HostApi, state }
+    return { api, state }
   }
   const crewIn = (folder: string) => readCrew(crewKeyIn(on(folder).state)).crew.ossels
   return { world, on, crewIn, sync: (folder: string) => syncCrew(on(folder)) }
@@ -170,13 +172,79 @@ test('what the Engine will never take is nowhere', async () => {
   // It says so only later: then the words are being written again.
   world.isAway = true
   expect(await saveSpecialist(on('/here'), { ...before, instructions: 'New.' }, before)).toBe('waiting')
-  expect(await saveSpecialist(on('/here'), one('newcomer'), null)).toBe('waiting')
+  expect(await saveSpecialist(on('/here'), one('newcomer', { color: 'amber' }), null)).toBe('waiting')
   world.isAway = false
   await sync('/here')
   expect(crewIn('/here')).toMatchObject([{ id: 'closed', instructions: 'Be kind.' }])
   const left = await crewFormEdits.left(crewForms)
   expect(left.get('crew-form:closed:')).toMatchObject({ now: { instructions: 'New.' }, was: { name: 'closed' } })
-  expect(left.get('crew-form:new:')).toMatchObject({ id: 'newcomer', now: { name: 'newcomer' } })
+  expect(left.get('crew-form:new:')).toMatchObject({
+    id: 'newcomer',
+    now: { name: 'newcomer', color: 'amber' },
+    // As in a new form, or this choice would give way to that one.
+    was: { color: 'scout' },
+  })
+})
+
+test('a change that waits survives one that the Engine refuses', async () => {
+  const { world, on, crewIn } = createWorld()
+  await saveSpecialist(on('/here'), one('renamed'), null)
+  const before = crewIn('/here')[0]!
+  world.isAway = true
+  expect(await saveSpecialist(on('/here'), { ...before, name: 'Eve' }, before)).toBe('waiting')
+  Object.assign(world, { isAway: false, isRefusing: true })
+  const eve = crewIn('/here')[0]!
+  expect(await saveSpecialist(on('/here'), { ...eve, instructions: 'New.' }, eve)).toBe('failed')
+  expect(crewIn('/here')).toMatchObject([{ name: 'Eve', instructions: 'Be kind.' }])
+  expect(world.kept.get('renamed')).toMatchObject({ name: 'Eve', soul: 'Be kind.' })
+})
+
+test('instructions that somebody has written by hand meanwhile aren’t written over', async () => {
+  const { world, on, crewIn, sync } = createWorld()
+  await saveSpecialist(on('/here'), one('raced'), null)
+  const change = async (instructions: string) => {
+    const before = crewIn('/here')[0]!
+    return saveSpecialist(on('/here'), { ...before, instructions }, before)
+  }
+  const writeByHand = (soul: string) => Object.assign(world.kept.get('raced')!, { soul, revision: soul })
+  world.isAway = true
+  expect([await change('Mine.'), await change('Mine, longer.')]).toEqual(['waiting', 'waiting'])
+  writeByHand('By hand.')
+  world.isAway = false
+  await sync('/here')
+  expect([world.kept.get('raced')!['soul'], crewIn('/here')[0]!.instructions]).toEqual(['By hand.', 'By hand.'])
+  const left = await crewFormEdits.left(crewForms)
+  // So the form shows what else there is.
+  const form = { now: { instructions: 'Mine, longer.' }, was: { instructions: 'Be kind.' } }
+  expect(left.get('crew-form:raced:')).toMatchObject(form)
+
+  writeByHand('Again.')
+  expect(await change('New.')).toBe('conflict')
+  expect([world.kept.get('raced')!['soul'], crewIn('/here')[0]!.instructions]).toEqual(['Again.', 'Again.'])
+  expect(await change('New.')).toBe('done')
+})
+
+test('a window without a folder has the crew of all, and another one tells the Engine what is changed there', async () => {
+  const { world, on, sync } = createWorld()
+  await saveSpecialist(on('/here'), one('anywhere', { homeThreadId: 'home' }), null)
+  await sync('/here')
+  const { host } = createFakeHost(() => lost)
+  const state = { ...on('/here').state, workspace: null, engine: { state: 'stopped' } } as HostState
+  const nowhere = { api: host as unknown as HostApi, state }
+  await syncCrew(nowhere)
+  const [known] = readCrew(crewKeyIn(state)).crew.ossels
+  expect(known).toMatchObject({ id: 'anywhere', instructions: 'Be kind.' })
+  expect(known!.homeThreadId).toBeUndefined()
+
+  expect(await saveSpecialist(nowhere, { ...known!, name: 'Eve' }, known!)).toBe('waiting')
+  const waits = vi.spyOn(systemClock, 'after')
+  onTestFinished(() => waits.mockRestore())
+  // As the database tells the other windows.
+  new BroadcastChannel('ridavuz:ridavuz-composer').postMessage(['crew-change:anywhere'])
+  await expect.poll(() => waits.mock.calls.length).toBeGreaterThan(0)
+  // The windows of other tests have Engines of their own.
+  for (const [, run] of waits.mock.calls.slice(-2)) run()
+  await expect.poll(() => world.kept.get('anywhere')!['name']).toBe('Eve')
 })
 
 test('homes of another folder are never taken for this one’s', async () => {

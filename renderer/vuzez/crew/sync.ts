@@ -7,6 +7,7 @@ import { onTheBeat, systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
+import { prefKeys } from '#renderer/foundation/kept/prefs.ts'
 import { crewKeyIn, readCrew, updateCrew, updateCrews } from '#renderer/foundation/notices/crew.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import type { HostView } from '#renderer/foundation/state/contexts.ts'
@@ -23,6 +24,7 @@ import {
   type CrewChange,
   noteChange,
   noteSelf,
+  onChangesElsewhere,
   readChange,
   readChanges,
   readSelf,
@@ -31,7 +33,7 @@ import {
 } from './changes.ts'
 import { leaveForm } from './forms.ts'
 import { mergeCrew } from './merge.ts'
-import { deleteVuzezProfile, listVuzezProfiles, type SavedVuzez, saveVuzezProfile } from './profiles.ts'
+import { deleteVuzezProfile, listVuzezProfiles, type Refusal, type SavedVuzez, saveVuzezProfile } from './profiles.ts'
 import { changedWords, isSameSpecialist, removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
 
 type Api = Pick<HostApi, 'request' | 'state'>
@@ -49,19 +51,32 @@ export type CrewOutcome = 'done' | 'waiting'
 const isDue = ({ engine, agent }: CrewChange, person: string | null) =>
   engine || (agent !== null && agent.person === person)
 
-async function deliver(api: Api, person: string | null, change: CrewChange): Promise<CrewOutcome | 'refused'> {
+async function deliver(api: Api, person: string | null, change: CrewChange): Promise<CrewOutcome | Refusal> {
   const { id, identity, engine, agent } = change
   const told = !engine || (await tellEngine(api, change))
-  if (told === 'refused') return told
+  if (typeof told === 'string') return told
   const isTheirs = agent !== null && agent.person === person
   const isKnown = !isTheirs || (await tellAccount(api, id, agent, identity))
-  const left = { engine: !told, agent: isTheirs && isKnown ? null : agent }
-  await settleChange(change, identity && told && !left.agent ? null : left)
+  const left = { ...change, engine: !told, agent: isTheirs && isKnown ? null : agent }
+  // Other windows hear of what is written, and then try it too.
+  const isOther = left.engine !== engine || left.agent !== agent
+  if (isOther) await settleChange(change, identity && told && !left.agent ? null : left)
   return told && isKnown ? 'done' : 'waiting'
 }
 
+const isRefusal = (outcome: CrewOutcome | Refusal): outcome is Refusal =>
+  outcome === 'refused' || outcome === 'overtaken'
+
 const [soonMs, rarelyMs] = [30_000, 600_000]
 const later = new WeakMap<Api, Off>()
+const following = new WeakSet<Api>()
+
+/** Another window may have no Engine to tell. */
+function followOthers(api: Api) {
+  if (following.has(api)) return
+  following.add(api)
+  onChangesElsewhere(() => tryLater(api, soonMs))
+}
 
 /** Whoever is there and gives no answer is asked again, ever more rarely. Of an Engine that comes back the window hears. */
 function tryLater(api: Api, ms: number) {
@@ -73,10 +88,11 @@ function tryLater(api: Api, ms: number) {
   )
 }
 
-async function tellEngine(api: Api, { id, identity, changed }: CrewChange): Promise<boolean | 'refused'> {
+async function tellEngine(api: Api, change: CrewChange): Promise<boolean | Refusal> {
+  const { id, identity } = change
   if (!identity) return deleteVuzezProfile(api, id)
-  const result = await saveVuzezProfile(api, identity, changed)
-  return result === 'refused' ? result : result !== 'unconfirmed'
+  const result = await saveVuzezProfile(api, identity, change)
+  return result === 'refused' || result === 'overtaken' ? result : result !== 'unconfirmed'
 }
 
 async function tellAccount(api: Api, id: string, agent: AccountSelf, identity: VuzezIdentity | null): Promise<boolean> {
@@ -98,6 +114,8 @@ export async function syncCrew({ api, state }: { api: Api; state: HostState }, a
   const key = crewKeyIn(state)
   const person = personIn(state)
   const isReady = state.engine.state === 'ready'
+  followOthers(api)
+  if (state.workspace === null) gather(key)
   // A killed browser may have lost them here. Whoever is away must not hold them up.
   await takeOver(key, null, null, person)
   await alone(async () => {
@@ -105,7 +123,7 @@ export async function syncCrew({ api, state }: { api: Api; state: HostState }, a
     let isWaiting = false
     for (const change of isReady ? await readChanges() : []) {
       const outcome = isDue(change, person) ? await deliver(api, person, change) : 'done'
-      if (outcome === 'refused') refused.push(change)
+      if (isRefusal(outcome)) refused.push(change)
       isWaiting ||= outcome === 'waiting'
     }
     if (isWaiting) tryLater(api, againMs)
@@ -118,13 +136,32 @@ export async function syncCrew({ api, state }: { api: Api; state: HostState }, a
   }).catch(() => {})
 }
 
-/** What the Engine will never take doesn't hold. The words are the person's, who can go on with them. */
+/** Where no Engine tells who is in the crew, all are whom other folders know. */
+function gather(key: PrefKey) {
+  const others = prefKeys('crew.').flatMap((other) => readCrew(other).crew.ossels)
+  updateCrew(key, (crew) =>
+    others.reduce((all, one) => {
+      const isThere = all.ossels.some(({ id }) => id === one.id)
+      // The account tells of its own.
+      return isThere || one.accountAgentId ? all : upsertVuzezIdentity(all, { id: one.id, ...wordsOf(one) })
+    }, crew),
+  )
+}
+
+/** What the Engine doesn't take doesn't hold. The words are the person's, who can go on with them. */
 async function giveBack(key: PrefKey, change: CrewChange, profiles: readonly SavedVuzez[]) {
-  const { id, identity } = change
+  const { id, identity, changed, madeFrom = [] } = change
+  if (!identity) return
   const known = profiles.find((one) => one.id === id)
-  const before = known ? { ...known, purpose: known.purpose ?? '', color: known.color ?? 'scout' } : null
-  if (!identity || !(await leaveForm(identity, before))) return
-  if ((await settleChange(change, null)) && !known) removeEverywhere(key, id)
+  const now = known && { ...known, purpose: known.purpose ?? '', color: known.color ?? 'scout' }
+  const words = Object.entries(wordsOf(identity)).filter(([word]) => !changed || changed.includes(word))
+  // The form shows what somebody else has written since.
+  const isSeen = !madeFrom.length || madeFrom.includes(now?.instructions ?? '')
+  const isLeft = await leaveForm(
+    { ...(now ?? identity), ...Object.fromEntries(words), id },
+    now ? { ...now, ...(!isSeen && { instructions: madeFrom[0] }) } : null,
+  )
+  if (isLeft && (await settleChange(change, null)) && !known) removeEverywhere(key, id)
 }
 
 async function takeOver(
@@ -210,9 +247,9 @@ export async function saveSpecialist(
   // What the Engine knows is in the crew by now.
   const mayFollow = ({ identity: waiting, engine }: CrewChange) =>
     !before || (waiting !== null && (!engine || isSameSpecialist(waiting, before)))
-  const changed = before ? changedWords(whole, before) : undefined
-  const change = await noteChange(id, whole, await readSelf(id), mayFollow, changed)
-  if (!change) {
+  const only = before && { changed: changedWords(whole, before), madeFrom: before.instructions ?? '' }
+  const noted = await noteChange(id, whole, await readSelf(id), { mayFollow, ...(only && { only }) })
+  if (!noted) {
     // Another window was quicker.
     const waiting = await readChange(id)
     return waiting && !mayFollow(waiting) ? why(waiting.identity) : 'failed'
@@ -220,11 +257,13 @@ export async function saveSpecialist(
   if (!before) updateCrew(key, (crew) => upsertVuzezIdentity(crew, whole))
   if (!keepEverywhere(key, whole)) return 'failed'
   const outcome = await tryNow(api, person, id)
-  if (outcome !== 'refused') return outcome
-  await settleChange(change, null)
+  if (!isRefusal(outcome)) return outcome
+  // What the person has saved before still holds.
+  await settleChange(noted.change, noted.waited)
   if (known) keepEverywhere(key, known)
   else removeEverywhere(key, id)
-  return 'failed'
+  await syncCrew({ api, state })
+  return outcome === 'overtaken' ? 'conflict' : 'failed'
 }
 
 const nulls = (fields: Partial<VuzezIdentity>) =>
@@ -233,7 +272,7 @@ const nulls = (fields: Partial<VuzezIdentity>) =>
 /** So long the person waits for somebody who doesn't answer. It goes on without them. */
 const patienceMs = 5000
 
-function tryNow(api: Api, person: string | null, id: string): Promise<CrewOutcome | 'refused'> {
+function tryNow(api: Api, person: string | null, id: string): Promise<CrewOutcome | Refusal> {
   const work = alone(async () => {
     const change = await readChange(id)
     const outcome = change && isDue(change, person) ? await deliver(api, person, change) : 'done'
@@ -249,7 +288,7 @@ function tryNow(api: Api, person: string | null, id: string): Promise<CrewOutcom
 /** Tries again what waits. What is refused now lies among the forms that aren't saved. */
 export async function bringOver({ api, state }: HostView, id: string): Promise<CrewOutcome | 'failed'> {
   const outcome = await tryNow(api, personIn(state), id)
-  if (outcome !== 'refused') return outcome
+  if (!isRefusal(outcome)) return outcome
   await syncCrew({ api, state })
   return 'failed'
 }

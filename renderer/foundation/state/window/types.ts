@@ -67,6 +67,8 @@ export interface AppActions {
   ): Promise<string | null>
   createIn(folder: string, options?: CreateIn): Promise<string | null>
   ensureHome(): Promise<string | null>
+  /** A window without a folder goes to the scratch folder for one. False: there is none, or the window went elsewhere. */
+  hasEngine(): Promise<boolean>
   openHome(): void
   setHome(id: string): void
   /** A conversation that was just brought back from an older session. */

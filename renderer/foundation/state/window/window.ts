@@ -367,6 +367,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
         opens ? opening() : () => {},
       ),
     ensureHome,
+    hasEngine,
     openHome: () => void openHome(),
     setHome(id) {
       rememberHome(id)
