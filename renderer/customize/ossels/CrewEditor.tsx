@@ -33,11 +33,14 @@ const problems = {
 /** `waiting`: it is saved on this computer, and the Engine doesn't know it yet. */
 type Stage = 'writing' | 'asking' | 'saving' | 'waiting' | 'retrying'
 
-export function CrewEditor({ identity, isRemoved, onClose }: CrewEditorProps): ReactNode {
+export function CrewEditor({ identity: known, isRemoved, onClose }: CrewEditorProps): ReactNode {
+  /** What stood there when the person began. Until then it follows what others make of it. */
+  const [begun, setBegun] = useState<VuzezIdentity | null>(null)
+  const identity = begun ?? known
   const isNew = identity.name === ''
   const host = useContext(HostContext)!
   const toasts = useToastManager()
-  const { isReady, form, isChanged, others, change, finish } = useSpecialistForm(identity, isNew)
+  const { isReady, form, isChanged, others, change: write, finish } = useSpecialistForm(identity, isNew)
   const [stage, setStage] = useState<Stage>('writing')
   const [found, setProblem] = useState<keyof typeof problems | null>(null)
   const problem = found ?? (isRemoved ? 'removed' : null)
@@ -51,6 +54,11 @@ export function CrewEditor({ identity, isRemoved, onClose }: CrewEditorProps): R
   const isSaved = stage === 'waiting' || stage === 'retrying'
   const isGone = problem === 'removed'
   const isFirst = isNew || isGone
+
+  function change(next: Partial<VuzezIdentity>) {
+    setBegun(identity)
+    write(next)
+  }
 
   function done(outcome: CrewOutcome) {
     if (outcome === 'waiting') return setStage('waiting')

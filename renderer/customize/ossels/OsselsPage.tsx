@@ -12,6 +12,7 @@ import { listen } from '#renderer/kit/core/page/dom.ts'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { RecycleHomeDialog } from '#renderer/vuzez/crew/RecycleHomeDialog.tsx'
+import { newcomer } from '#renderer/vuzez/crew/forms.ts'
 import { syncCrew } from '#renderer/vuzez/crew/sync.ts'
 import { VuzezMark } from '#renderer/vuzez/look/VuzezMark.tsx'
 import { ImportSpecialist } from '#renderer/vuzez/templates/ImportSpecialist.tsx'
@@ -39,8 +40,6 @@ function useFreshCrew() {
 export type Over =
   { kind: 'edit' | 'recycle' | 'share' | 'remove'; about: VuzezIdentity } | { kind: 'import'; link: string }
 
-const newcomer = (): VuzezIdentity => ({ id: crypto.randomUUID(), name: '', purpose: '', color: 'scout' })
-
 export function OsselsPage(): ReactNode {
   useLocale()
   useFreshCrew()
@@ -50,14 +49,14 @@ export function OsselsPage(): ReactNode {
   const [over, setOver] = useState<Over | null>(null)
   const close = () => setOver(null)
   const edit = (about: VuzezIdentity) => setOver({ kind: 'edit', about })
-  useCrewIntent((id) => edit(id ?? newcomer()))
+  const make = () => edit({ id: crypto.randomUUID(), ...newcomer })
+  useCrewIntent((one) => (one ? edit(one) : make()))
   useTemplateLinks((link) => setOver({ kind: 'import', link }))
 
   const wanted = search.trim().toLocaleLowerCase()
   const found = crew.ossels.filter(({ name, purpose, model, externalAgentId }) =>
     [name, purpose, model ?? '', externalAgentId ?? ''].join(' ').toLocaleLowerCase().includes(wanted),
   )
-  const make = () => edit(newcomer())
   const left = useLeftForms(over)
   const alone = wanted ? [] : [...left].filter(([, { isAlone }]) => isAlone)
 
@@ -127,7 +126,7 @@ export function OsselsPage(): ReactNode {
       {over?.kind === 'edit' && (
         <CrewEditor
           key={over.about.id}
-          identity={over.about}
+          identity={(over.about.name && crew.ossels.find(({ id }) => id === over.about.id)) || over.about}
           isRemoved={left.get(over.about.id)?.isAlone === true}
           onClose={close}
         />

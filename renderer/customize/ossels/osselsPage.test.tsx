@@ -140,11 +140,19 @@ test('whoever is signed in can choose a model of their account too', async () =>
 })
 
 test('whoever is led here to edit somebody begins there', async () => {
-  open('wanted')
+  const { kept } = open('wanted')
   await expect.element(button('wanted')).toBeVisible()
   openCustomize('ossels', { kind: 'edit_vuzez', id: 'nobody' })
   openCustomize('ossels', { kind: 'edit_vuzez', id: 'wanted' })
   await expect.element(field('Name')).toHaveValue('wanted')
+
+  // Nothing is written yet, so it goes on from what somebody has put there meanwhile.
+  Object.assign(kept.get('wanted')!, { soul: 'By hand.' })
+  dispatchEvent(new Event('focus'))
+  await expect.element(field('Instructions')).toHaveValue('By hand.')
+  await userEvent.fill(field('Instructions'), 'Mine')
+  await button('Save').click()
+  await expect.element(page.getByText('wanted was updated')).toBeVisible()
 })
 
 test('one that is removed is gone, and the last place of the focus with it', async () => {
