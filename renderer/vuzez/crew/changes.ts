@@ -14,7 +14,12 @@ const family = 'crew-change:'
 const textOrNull = z.string().nullish()
 
 /** In whose account it is. */
-const AccountSelf = z.object({ person: z.string(), id: z.string() })
+const AccountSelf = z.object({
+  person: z.string(),
+  id: z.string(),
+  /** The words that both had last. */
+  agreed: z.record(z.string(), z.string()).optional(),
+})
 export type AccountSelf = z.infer<typeof AccountSelf>
 
 const Change = late(() =>
@@ -63,7 +68,7 @@ export async function noteChange(
   agent: AccountSelf | null,
   { mayFollow = () => true, only }: How = {},
 ): Promise<{ change: CrewChange; waited: CrewChange | null } | null> {
-  const change = Change.parse({ id, at: crypto.randomUUID(), identity, engine: true, agent })
+  let change = Change.parse({ id, at: crypto.randomUUID(), identity, engine: true, agent })
   let waited: CrewChange | null = null
   const isNoted = await changeMark(family + id, (there) => {
     waited = read(Change, there)
@@ -71,7 +76,8 @@ export async function noteChange(
     const { changed, madeFrom = [] } = waited?.engine ? waited : { changed: [] }
     if (!only || !changed) return change
     const both = (one: readonly string[], other: readonly string[]) => [...new Set([...one, ...other])]
-    return { ...change, changed: both(changed, only.changed), madeFrom: both(madeFrom, [only.madeFrom]) }
+    change = { ...change, changed: both(changed, only.changed), madeFrom: both(madeFrom, [only.madeFrom]) }
+    return change
   })
   return isNoted ? { change, waited } : null
 }

@@ -17,12 +17,10 @@ export function mergeCrew(
   selves: ReadonlyMap<string, string> = new Map(),
 ): CrewRegistry {
   let crew = registry
-  const modelled = new Set<string>()
   const isRemoved = (id: string) => changes.some((change) => change.id === id && !change.identity)
   for (const profile of profiles ?? []) {
     // The Vuzez itself is nobody's crew.
     if (profile.id === 'default' || isRemoved(profile.id)) continue
-    if (profile.model !== undefined) modelled.add(profile.id)
     const own = crew.ossels.find(({ id }) => id === profile.id)
     crew = upsertVuzezIdentity(crew, withProfile(own, profile))
   }
@@ -36,8 +34,11 @@ export function mergeCrew(
       if (own) crew = removeVuzezIdentity(crew, id)
       continue
     }
-    const told = withAgent(id, own, agent, modelled.has(id))
-    crew = upsertVuzezIdentity(crew, change ? { ...told, ...wordsOf(own ?? change.identity) } : told)
+    const told = withAgent(id, own, agent)
+    // The Engine works by what it has itself.
+    const isHere = change || profiles?.some((profile) => profile.id === id)
+    const words = isHere && (own ?? change?.identity)
+    crew = upsertVuzezIdentity(crew, words ? { ...told, ...wordsOf(words) } : told)
   }
   for (const one of agents ? crew.ossels : []) {
     if (one.accountAgentId && !agents!.some(({ id }) => id === one.accountAgentId)) {
@@ -80,13 +81,8 @@ function withProfile(own: VuzezIdentity | undefined, profile: SavedVuzez): Vuzez
 }
 
 /** The account knows its name and task; what it works with is settled on this computer. */
-function withAgent(
-  id: string,
-  own: VuzezIdentity | undefined,
-  agent: AccountAgent,
-  hasOwnModel: boolean,
-): VuzezIdentity {
-  const isSettledHere = own !== undefined && (hasOwnModel || Boolean(own.providerId) || Boolean(own.externalAgentId))
+function withAgent(id: string, own: VuzezIdentity | undefined, agent: AccountAgent): VuzezIdentity {
+  const isSettledHere = Boolean(own?.providerId || own?.externalAgentId)
   const livesHere = Boolean(own?.engineHomeThreadId) && own?.homeThreadId === own?.engineHomeThreadId
   const engineHome = own?.engineHomeThreadId ?? null
   return {
@@ -95,7 +91,7 @@ function withAgent(
     purpose: agent.about || own?.purpose || '',
     color: own?.color ?? agent.color,
     instructions: agent.instructions ?? own?.instructions,
-    model: isSettledHere ? own.model : (agent.model ?? own?.model ?? null),
+    model: isSettledHere ? own?.model : (agent.model ?? own?.model ?? null),
     providerId: own?.providerId ?? null,
     externalAgentId: own?.externalAgentId ?? null,
     permissionPosture: own?.permissionPosture ?? null,

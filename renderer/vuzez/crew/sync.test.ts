@@ -303,6 +303,35 @@ test('an account hears later what was done while nobody was signed in, and has o
   expect(crewIn('/there')[0]!.accountAgentId).toBeUndefined()
 })
 
+test('what is written by hand here, or on another computer, reaches the other side', async () => {
+  const agents: Kept[] = []
+  const { world, on, crewIn, sync } = createWorld({ agents })
+  await saveSpecialist(on('/here'), await withAccountSelf(on('/here'), one('shared')), null)
+  await sync('/here')
+  const texts = () => {
+    const crew = crewIn('/here')[0]!.instructions
+    return new Set([crew, world.kept.get('shared')!['soul'], agents[0]!['instructions']])
+  }
+  const writeByHand = (soul: string) => Object.assign(world.kept.get('shared')!, { soul, revision: soul })
+  writeByHand('By hand.')
+  await sync('/here')
+  expect(texts()).toEqual(new Set(['By hand.']))
+
+  agents[0]!['instructions'] = 'From afar.'
+  const before = crewIn('/here')[0]!
+  expect(await saveSpecialist(on('/here'), { ...before, color: 'amber' }, before)).toBe('done')
+  await sync('/here')
+  expect(texts()).toEqual(new Set(['From afar.']))
+
+  agents[0]!['instructions'] = 'Theirs.'
+  writeByHand('Ours.')
+  await sync('/here')
+  expect(texts()).toEqual(new Set(['Ours.']))
+  expect((await crewFormEdits.left(crewForms)).get('crew-form:shared:')).toMatchObject({
+    now: { instructions: 'Theirs.' },
+  })
+})
+
 test('the beginning of its instructions is never taken for all of them', async () => {
   const { world, on, crewIn, sync } = createWorld()
   await saveSpecialist(on('/here'), one('short'), null)

@@ -34,6 +34,7 @@ import {
 import { leaveForm } from './forms.ts'
 import { mergeCrew } from './merge.ts'
 import { deleteVuzezProfile, listVuzezProfiles, type Refusal, type SavedVuzez, saveVuzezProfile } from './profiles.ts'
+import { compareWords, sharedOf } from './sharedWords.ts'
 import { changedWords, isSameSpecialist, removeVuzezIdentity, upsertVuzezIdentity, wordsOf } from './registry.ts'
 
 type Api = Pick<HostApi, 'request' | 'state'>
@@ -104,9 +105,43 @@ async function tellAccount(api: Api, id: string, agent: AccountSelf, identity: V
     return all !== null && !all.some((one) => one.id === agent.id) && noteSelf(id, null)
   }
   if (!identity) return (await deleteAccountAgent(api, agent.id, known.revision, person)) && noteSelf(id, null)
-  const { name, purpose: about, instructions, color, model } = identity
-  const fields = { name, about, instructions, color, model }
-  return (await updateAccountAgent(api, agent.id, fields, known.revision, person)).status === 'saved'
+  const here = sharedOf(identity)
+  const { both, lost } = compareWords(here, known, (await readSelf(id))?.agreed)
+  if (lost) await leaveForm({ ...identity, instructions: lost }, identity)
+  const { purpose: about, ...words } = both
+  const fields = { ...words, about, color: identity.color, model: identity.model }
+  const { status } = await updateAccountAgent(api, agent.id, fields, known.revision, person)
+  return status === 'saved' && noteSelf(id, { ...agent, agreed: here })
+}
+
+/** Answers whether Engine or account was told something that only the other had. */
+async function bringTogether(
+  api: Api,
+  person: string,
+  profiles: readonly SavedVuzez[],
+  agents: readonly AccountAgent[],
+) {
+  let isTold = false
+  for (const [agentId, id] of await readSelves(person)) {
+    const profile = profiles.find((one) => one.id === id)
+    const agent = agents.find((one) => one.id === agentId)
+    if (!profile || !agent || (await readChange(id))) continue
+    const identity = identityOf(profile)
+    const here = sharedOf(identity)
+    const agreed = (await readSelf(id))?.agreed
+    const { both, others } = compareWords(here, agent, agreed)
+    const self = { person, id: agentId }
+    if (others.length === 0) {
+      if (JSON.stringify(agreed) !== JSON.stringify(here)) await noteSelf(id, { ...self, agreed: here })
+      continue
+    }
+    const only = { changed: others, madeFrom: here.instructions }
+    const noted = await noteChange(id, { ...identity, ...both }, self, { only })
+    if (!noted) continue
+    isTold = true
+    if ((await deliver(api, person, noted.change)) === 'waiting') tryLater(api, soonMs)
+  }
+  return isTold
 }
 
 /** `againMs`: what somebody hasn't answered is tried again after that. */
@@ -127,11 +162,14 @@ export async function syncCrew({ api, state }: { api: Api; state: HostState }, a
       isWaiting ||= outcome === 'waiting'
     }
     if (isWaiting) tryLater(api, againMs)
-    const [profiles, agents] = await Promise.all([
-      isReady ? listVuzezProfiles(api, state.workspace) : null,
-      person === null ? null : listAccountAgents(api, person),
-    ])
+    const look = () =>
+      Promise.all([
+        isReady ? listVuzezProfiles(api, state.workspace) : null,
+        person === null ? null : listAccountAgents(api, person),
+      ])
+    let [profiles, agents] = await look()
     for (const change of profiles ? refused : []) await giveBack(key, change, profiles!)
+    if (profiles && agents && (await bringTogether(api, person!, profiles, agents))) [profiles, agents] = await look()
     await takeOver(key, profiles, agents, person)
   }).catch(() => {})
 }
@@ -148,12 +186,18 @@ function gather(key: PrefKey) {
   )
 }
 
+const identityOf = (profile: SavedVuzez): VuzezIdentity => ({
+  ...profile,
+  purpose: profile.purpose ?? '',
+  color: profile.color ?? 'scout',
+})
+
 /** What the Engine doesn't take doesn't hold. The words are the person's, who can go on with them. */
 async function giveBack(key: PrefKey, change: CrewChange, profiles: readonly SavedVuzez[]) {
   const { id, identity, changed, madeFrom = [] } = change
   if (!identity) return
   const known = profiles.find((one) => one.id === id)
-  const now = known && { ...known, purpose: known.purpose ?? '', color: known.color ?? 'scout' }
+  const now = known && identityOf(known)
   const words = Object.entries(wordsOf(identity)).filter(([word]) => !changed || changed.includes(word))
   // The form shows what somebody else has written since.
   const isSeen = !madeFrom.length || madeFrom.includes(now?.instructions ?? '')
@@ -186,7 +230,9 @@ async function takeOver(
   }
   for (const { id, isMain } of agents ?? []) {
     const own = readCrew(key).crew.ossels.find(({ accountAgentId }) => accountAgentId === id)
-    if (person !== null && own && !isMain && !selves.has(id)) await noteSelf(own.id, { person, id })
+    if (person === null || !own || isMain || selves.has(id)) continue
+    const isHere = profiles?.some((profile) => profile.id === own.id)
+    await noteSelf(own.id, { person, id, agreed: isHere ? {} : sharedOf(own) })
   }
 }
 
@@ -202,7 +248,7 @@ export async function withAccountSelf({ api, state }: HostView, identity: VuzezI
       ? await readAccountAgent(api, made.id, person)
       : await createAccountAgent(api, fields, person)
   if (!agent) return identity
-  await noteSelf(id, { person, id: agent.id })
+  await noteSelf(id, { person, id: agent.id, agreed: sharedOf(identity) })
   const home = agent.homeConversationId
   const seat = home ? { homeThreadId: home, accountHomeConversationId: home } : {}
   return { ...identity, accountAgentId: agent.id, revision: agent.revision, ...seat }
