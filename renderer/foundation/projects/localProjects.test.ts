@@ -32,6 +32,30 @@ it('has each folder in one project, which goes with its last folder', () => {
   expect(names('ann')).toEqual(['lib'])
 })
 
+it('keeps a project when its first folder leaves it and begins another one', () => {
+  const folders = (person: string) =>
+    projects.readLocalProjects(person).map(({ name, folders }) => `${name}: ${folders.join(' ')}`)
+  const harbor = 'local:/w/pier'
+  projects.addLocalProject('/w/pier', 'ann')
+  projects.addLocalProject('/w/quay', 'ann')
+  projects.renameLocalProject(harbor, 'Harbor', 'ann')
+  // Each folder is in one project alone.
+  projects.addProjectFolder(harbor, '/w/quay/', 'ann')
+  projects.removeProjectFolder(harbor, '/w/pier', 'ann')
+  const [before] = projects.readLocalProjects('ann')
+  projects.addLocalProject('/w/pier', 'ann')
+  expect(folders('ann')).toEqual(['pier: /w/pier', 'Harbor: /w/quay/'])
+  projects.removeLocalProject(harbor, 'ann')
+  projects.removeLocalProject(`${harbor} 2`, 'ann')
+  projects.addLocalProject('/w/pier', 'ann')
+  projects.restoreLocalProject(before!, 1, 'ann')
+  expect(folders('ann')).toEqual(['pier: /w/pier', 'Harbor: /w/quay/'])
+  // What was set up before somebody signed in comes beside it as well.
+  writePref('local-projects:bob', JSON.stringify([{ id: harbor, name: 'Harbor', folders: ['/w/quay'] }]))
+  projects.addLocalProject('/w/pier', null)
+  expect(folders('bob')).toEqual(['Harbor: /w/quay', 'pier: /w/pier'])
+})
+
 it('brings a project back to its place, without what another one has taken meanwhile', () => {
   for (const folder of ['/w/c', '/w/b', '/w/a']) projects.addLocalProject(folder, 'ann')
   projects.addProjectFolder('local:/w/b', '/w/docs', 'ann')

@@ -20,15 +20,24 @@ const changed = createSignal()
 /** Hears of every change that is made in this window. */
 export const subscribeLocalProjects = (heard: () => void): Off => changed.on(heard)
 
-const holds = ({ folders }: Pick<LocalProject, 'folders'>, folder: string) =>
+export const holdsFolder = ({ folders }: Pick<LocalProject, 'folders'>, folder: string): boolean =>
   folders.some((own) => samePath(own, folder))
+
+const sharesFolder = (one: LocalProject, other: LocalProject) =>
+  other.folders.some((folder) => holdsFolder(one, folder))
+
+/** A project keeps the id that it got from its first folder, also when that folder begins another one. */
+function withFreeId(project: LocalProject, others: readonly LocalProject[]): LocalProject {
+  let { id } = project
+  for (let count = 2; others.some((other) => other.id === id); count++) id = `${project.id} ${count}`
+  return { ...project, id }
+}
 
 /** The person's own, and then what was set up before they signed in. */
 export function joinProjects(ownText: string | null, signedOutText: string | null): LocalProject[] {
   const own = parseLocalProjects(ownText)
   for (const project of parseLocalProjects(signedOutText)) {
-    const isKnown = own.some((one) => one.id === project.id || project.folders.some((folder) => holds(one, folder)))
-    if (!isKnown) own.push(project)
+    if (!own.some((one) => sharesFolder(one, project))) own.push(withFreeId(project, own))
   }
   return own
 }
@@ -55,8 +64,8 @@ function changeProjects(person: Person, change: (projects: LocalProject[]) => Lo
 
 export const addLocalProject = (folder: string, person: Person): LocalProject[] =>
   changeProjects(person, (projects) => {
-    const isNew = folder.trim() && !projects.some((project) => holds(project, folder))
-    return isNew ? [projectOf([folder.trim()]), ...projects] : projects
+    const isNew = folder.trim() && !projects.some((project) => holdsFolder(project, folder))
+    return isNew ? [withFreeId(projectOf([folder.trim()]), projects), ...projects] : projects
   })
 
 export const removeLocalProject = (id: string, person: Person): LocalProject[] =>
@@ -72,11 +81,13 @@ export const renameLocalProject = (id: string, name: string, person: Person): Lo
 /** After it was removed, or has lost folders: it stands `at` its old place, with what no other project has taken since. */
 export const restoreLocalProject = (project: LocalProject, at: number, person: Person): LocalProject[] =>
   changeProjects(person, (projects) => {
-    const now = projects.find(({ id }) => id === project.id)
+    const isSame = (one: LocalProject) => one.name === project.name || sharesFolder(one, project)
+    const now = projects.find((one) => one.id === project.id && isSame(one))
     const others = projects.filter((one) => one !== now)
-    const free = project.folders.filter((folder) => !others.some((other) => holds(other, folder)))
+    const free = project.folders.filter((folder) => !others.some((other) => holdsFolder(other, folder)))
     const folders = uniqueFolders([...free, ...(now?.folders ?? [])])
-    return folders.length > 0 ? others.toSpliced(at, 0, projectOf(folders, now ?? project)) : projects
+    if (folders.length === 0) return projects
+    return others.toSpliced(at, 0, withFreeId(projectOf(folders, now ?? project), others))
   })
 
 // Folders of a project ---------------------------------------------------------------------------------------------------
@@ -113,8 +124,16 @@ function changeFolders(id: string, person: Person, change: (folders: readonly st
   return folders
 }
 
-export const addProjectFolder = (id: string, folder: string, person: Person): string[] =>
-  changeFolders(id, person, (folders) => uniqueFolders([...folders, folder]))
+/** A local project takes it from the one that has it. */
+export function addProjectFolder(id: string, folder: string, person: Person): string[] {
+  const projects = readLocalProjects(person)
+  if (projects.some((project) => project.id === id)) {
+    for (const other of projects) {
+      if (other.id !== id && holdsFolder(other, folder)) removeProjectFolder(other.id, folder, person)
+    }
+  }
+  return changeFolders(id, person, (folders) => uniqueFolders([...folders, folder]))
+}
 
 export const removeProjectFolder = (id: string, folder: string, person: Person): string[] =>
   changeFolders(id, person, (folders) => folders.filter((own) => !samePath(own, folder)))

@@ -1,6 +1,5 @@
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
-import { addLocalProject, renameLocalProject } from '#renderer/foundation/projects/localProjects.ts'
-import { samePath } from '#renderer/foundation/page/paths.ts'
+import { addLocalProject, holdsFolder, renameLocalProject } from '#renderer/foundation/projects/localProjects.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { pathBaseName, plainPath, shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
@@ -31,16 +30,18 @@ export function CreateProjectDialog({ onClose }: { onClose(): void }): ReactNode
     setPicking(false)
     if (!path) return
     setLacksFolder(false)
+    const given = field.current?.value.trim()
+    if (!given || given === pathBaseName(folder.text)) name.write(pathBaseName(path))
     folder.write(path)
-    if (!field.current?.value.trim()) name.write(pathBaseName(path))
   }
 
   function create(event: FormEvent) {
     event.preventDefault()
     const path = folder.text.trim()
     if (!path) return setLacksFolder(true)
-    const made = addLocalProject(path, person).find(({ folders }) => folders.some((own) => samePath(own, path)))
-    if (made) renameLocalProject(made.id, name.text, person)
+    const made = addLocalProject(path, person).find((project) => holdsFolder(project, path))
+    // A project that has the folder already keeps its name, unless the person has written another one.
+    if (made && name.text.trim() !== pathBaseName(path)) renameLocalProject(made.id, name.text, person)
     finishAll([name, folder])
     onClose()
   }

@@ -74,3 +74,16 @@ it('keeps the words of a new project until it is made', async () => {
   await expect.element(page.getByRole('textbox')).toHaveValue('')
   await userEvent.keyboard('{Escape}')
 })
+
+it('leaves a project its name when somebody chooses its folder again', async () => {
+  const picked = ['/w/site', '/w/quay']
+  await show([{ name: 'Harbor', folders: ['/w/pier', '/w/quay'] }], { pickFolder: async () => picked.shift()! })
+  await button('New project').click()
+  await button('Choose folder').click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('site')
+  await button('Choose folder').click()
+  await expect.element(page.getByRole('textbox')).toHaveValue('quay')
+  await button('Create project').click()
+  await expect.poll(() => document.querySelector('[role="dialog"]')).toBeNull()
+  expect(names()).toEqual(['Harbor'])
+})

@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from 'react'
 import {
   addProjectFolder,
+  holdsFolder,
   readLocalProjects,
   removeProjectFolder,
   restoreLocalProject,
@@ -62,14 +63,29 @@ function Folders({ project }: { project: SettingsProject }) {
     const at = all.findIndex((one) => one.id === id)
     const before = all[at]
     const rest = removeProjectFolder(id, folder, person)
-    const title = translate('projects.local.removed', { name: rest.length > 0 ? pathBaseName(folder) : name })
+    const title =
+      rest.length > 0
+        ? translate('projects.local.folder_removed', { folder: pathBaseName(folder), name })
+        : translate('projects.local.removed', { name })
     if (before) offerUndo(toasts, title, () => void restoreLocalProject(before, at, person), person ?? undefined)
   }
 
   async function add() {
     const folder = await api.pickFolder().catch(() => null)
+    const all = readLocalProjects(person)
+    const own = all.find((one) => one.id === id)
     // It may be gone by now.
-    if (folder && readLocalProjects(person).some((one) => one.id === id)) addProjectFolder(id, folder, person)
+    if (!folder || !own) return
+    const at = all.findIndex((one) => one !== own && holdsFolder(one, folder))
+    addProjectFolder(id, folder, person)
+    const before = all[at]
+    if (!before) return
+    const title = translate('projects.local.folder_moved', { folder: pathBaseName(folder), name: own.name })
+    const goBack = () => {
+      removeProjectFolder(id, folder, person)
+      restoreLocalProject(before, at, person)
+    }
+    offerUndo(toasts, title, goBack, person ?? undefined)
   }
 
   return (

@@ -14,13 +14,13 @@ import { budgetPercentText, isOverBudget, standingInventory } from './inventory.
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const projects = () => readLocalProjects(null).map(({ name, folders }) => `${name}: ${folders.join(' ')}`)
 
-function open() {
+function open(host = {}) {
   const kept = [
     { id: 'h', name: 'Harbor', folders: ['/w/pier', '/w/quay'] },
     { id: 'f', name: 'Field', folders: ['/w/field'] },
   ]
   writePref('local-projects:local', JSON.stringify(kept))
-  return openSettingsWindow({ at: `/projects/${localProjectKey('h')}` })
+  return openSettingsWindow({ at: `/projects/${localProjectKey('h')}`, host })
 }
 
 beforeEach(() => page.viewport(1300, 800))
@@ -47,6 +47,17 @@ it('asks before a project goes with its last folder, and can bring it back', asy
   await expect.element(page.getByRole('heading', { name: 'Field' })).toBeVisible()
   await page.getByRole('button', { name: /^Undo .*Z/ }).click()
   await expect.poll(projects).toEqual(['Harbor: /w/pier', 'Field: /w/field'])
+})
+
+it('takes a folder from the project that had it, and gives it back', async () => {
+  open({ pickFolder: async () => '/w/field' })
+  await button('Add folder').click()
+  await expect.element(page.getByText('field now belongs to Harbor')).toBeVisible()
+  expect(projects()).toEqual(['Harbor: /w/pier /w/quay /w/field'])
+  await page.getByRole('button', { name: /^Undo .*Z/ }).click()
+  await expect.poll(projects).toEqual(['Harbor: /w/pier /w/quay', 'Field: /w/field'])
+  await button('Remove quay from the project').click()
+  await expect.element(page.getByText('quay no longer belongs to Harbor')).toBeVisible()
 })
 
 it('is found by a folder', async () => {
