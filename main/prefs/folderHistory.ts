@@ -45,6 +45,10 @@ export function createFolderHistory({ userData, clock }: FolderHistoryNeeds): Fo
   }
   const recent = () => readRecord(files.recent, Recent)?.folders ?? []
   const picked = () => readRecord(files.picked, Picked)?.folders ?? []
+  function recordPickedFolders(paths: readonly string[]) {
+    const folders = [...paths, ...picked().filter((other) => !paths.includes(other))]
+    writePrivateFile(files.picked, JSON.stringify({ folders }, null, 2))
+  }
   const scratchPreferred = () => readRecord(files.scratch, Scratch)?.scratchPreferred ?? false
 
   return {
@@ -53,14 +57,14 @@ export function createFolderHistory({ userData, clock }: FolderHistoryNeeds): Fo
     recentFolders: () => recent().flatMap(({ path }) => (isFolder(path) ? [path] : [])),
     recordRecentFolder(path) {
       const others = recent().filter((entry) => entry.path !== path)
-      const folders = [{ path, openedAt: clock.now() }, ...others].slice(0, mostRecent)
+      const folders = [{ path, openedAt: clock.now() }, ...others]
+      // A project of the person may hold what isn't recent any more, and is opened as ever.
+      const older = folders.splice(mostRecent).map(({ path }) => path)
+      if (older.length > 0) recordPickedFolders(older)
       writePrivateFile(files.recent, JSON.stringify({ folders }, null, 2))
     },
     pickedFolders: () => picked().filter(isFolder),
-    recordPickedFolder(path) {
-      const folders = [path, ...picked().filter((other) => other !== path)]
-      writePrivateFile(files.picked, JSON.stringify({ folders }, null, 2))
-    },
+    recordPickedFolder: (path) => recordPickedFolders([path]),
     scratchPreferred,
     setScratchPreferred(preferred) {
       if (preferred === scratchPreferred()) return

@@ -63,7 +63,7 @@ describe('the folders that the person has opened', () => {
     expect([history.recentFolders(), history.pickedFolders(), history.scratchPreferred()]).toEqual([[], [], false])
     const all = Array.from({ length: 21 }, (_, at) => folder(`f${at}`))
     for (const path of all) history.recordRecentFolder(path)
-    expect(history.recentFolders()).toEqual(all.slice(1).reverse())
+    expect([history.recentFolders(), history.pickedFolders()]).toEqual([all.slice(1).reverse(), [all[0]]])
 
     await clock.advance(1000)
     history.recordRecentFolder(all[5]!)

@@ -24,6 +24,11 @@ test('a page opens only folders that the person has chosen before', async () => 
   shell.person.willAnswer(one)
   await folders.chooseFolderForWindow(window)
   expect([window.folder, folders.defaultWindowFolder(), history.recentFolders()]).toEqual([one, one, [one, two]])
+
+  folders.openFolderInWindow(window, two)
+  for (let at = 0; at < 10; at++) history.recordRecentFolder(all.folder(`later${at}`))
+  expect(folders.recentFoldersFor(window)).not.toContain(one)
+  expect([folders.openFolderInWindow(window, one), window.folder]).toEqual([true, one])
 })
 
 test('a page opens other branches of its repository, and none is offered later', async () => {

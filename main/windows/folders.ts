@@ -6,7 +6,7 @@ import type { Shell } from '#desktop/shell.ts'
 import type { Environment } from '#main/run/run.ts'
 import type { WindowContext } from './context.ts'
 
-/** The folders that the person has opened; each operation reads or writes what is on the disk. */
+/** The folders that the person has opened or named; each operation reads or writes what is on the disk. */
 export interface FolderHistory {
   /** The real path of a folder; null for anything that is none. */
   canonicalFolder(path: string): string | null
@@ -90,9 +90,9 @@ export function createFolders(needs: FoldersNeeds) {
     if (folder !== window.folder) switchWindowFolder(window, folder)
   }
 
-  /** A page can open only what the host has offered it. */
+  /** A page can open only what the person has opened or named before, however long ago. */
   function openFolderInWindow(window: WindowContext, path: string) {
-    const offered = [scratchFolder(), ...recentFoldersFor(window), ...history.pickedFolders()]
+    const offered = [scratchFolder(), window.folder, ...history.recentFolders(), ...history.pickedFolders()]
     const folder = offered.includes(path) ? canonicalFolder(path) : null
     if (folder === null) return false
     enter(window, folder, folder === scratchFolder())
