@@ -19,7 +19,9 @@ export const artifactRoutes = (store: Store): Route[] =>
   answers(artifactLines, {
     async 'GET /v1/artifacts'({ query, signal }) {
       const limit = Math.min(count(query.get('limit'), mostListed), mostListed)
-      return ok({ artifacts: await listMade(store, { search: query.get('search') ?? '', limit, signal }) })
+      const kinds = new Set(query.get('kinds')?.split(',').filter(Boolean))
+      const artifacts = await listMade(store, { search: query.get('search') ?? '', kinds, limit, signal })
+      return ok({ artifacts, truncated: artifacts.length === limit })
     },
 
     'GET /v1/threads/{id}/turns/{turn}/artifacts': ({ params: { id, turn } }) =>

@@ -53,31 +53,42 @@ export interface CallRecord {
   files: ChangedFile[] | null
   truncated: boolean
   beside?: Beside | null
+  /** Somebody has taken these files back: they are what they were before, or gone. */
+  left?: Pick<ChangedFile, 'path' | 'change'>[] | undefined
+}
+
+interface TakenBack extends Pick<CallRecord, 'turn' | 'folder' | 'size'> {
+  at: number
+  /** `before`: null for a file that wasn't there. */
+  steps: readonly { path: string; before: object | null }[]
 }
 
 /** For files that somebody has taken back: what they held before that. */
 export const keptBy = (
   owner: Pick<CallRecord, 'thread' | 'call'>,
-  { at, ...given }: Pick<CallRecord, 'turn' | 'folder' | 'size'> & { at: number },
-): CallRecord => ({ ...owner, ...given, began: at, ended: at, files: [], truncated: false })
+  { at, steps, ...given }: TakenBack,
+): CallRecord => ({
+  ...{ ...owner, ...given, began: at, ended: at, files: [], truncated: false },
+  left: steps.map(({ path, before }) => ({ path, change: before ? 'modified' : 'deleted' })),
+})
 
-interface Row extends Omit<CallRecord, 'files' | 'truncated' | 'beside'> {
+interface Row extends Omit<CallRecord, 'files' | 'truncated' | 'beside' | 'left'> {
   json: string
 }
 
 const read = ({ thread, turn, call, folder, began, ended, size, json }: Row): CallRecord => {
-  const { files = null, truncated = false, beside = null } = readKept<Partial<CallRecord>>(json) ?? {}
-  return { thread, turn, call, folder, began, ended, size, files, truncated, beside }
+  const { files = null, truncated = false, beside = null, left } = readKept<Partial<CallRecord>>(json) ?? {}
+  return { thread, turn, call, folder, began, ended, size, files, truncated, beside, left }
 }
 
 const columns = 'thread, turn, call, folder, began, ended, size, json'
 
-export const saveCall = (sql: Sql, { files, truncated, beside, ...row }: CallRecord) =>
+export const saveCall = (sql: Sql, { files, truncated, beside, left, ...row }: CallRecord) =>
   sql.run(
     `insert into changes (${columns}) values (?, ?, ?, ?, ?, ?, ?, ?)
      on conflict (call) do update set ended = excluded.ended, size = excluded.size, json = excluded.json`,
     ...[row.thread, row.turn, row.call, row.folder, row.began, row.ended, row.size],
-    JSON.stringify({ files, truncated, ...(beside && { beside }) }),
+    JSON.stringify({ files, truncated, ...(beside && { beside }), left }),
   )
 
 /** Also one that was copied from another conversation, where it is kept. */
@@ -85,6 +96,10 @@ export const loadCall = (sql: Sql, call: string): CallRecord | null => {
   const row = sql.get<Row>(`select ${columns} from changes where call = ?`, call)
   return row ? read(row) : null
 }
+
+/** Whether a conversation has changed files there, which is then one of its folders, also when it works elsewhere by now. */
+export const hasChangedIn = (sql: Sql, thread: string, folder: string): boolean =>
+  sql.get('select n from changes where thread = ? and folder = ? limit 1', thread, folder) !== undefined
 
 /** Other calls that were at work since then, in any folder. */
 export const callsSince = (sql: Sql, { call, began }: Pick<CallRecord, 'call' | 'began'>): CallRecord[] =>

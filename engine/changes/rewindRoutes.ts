@@ -125,7 +125,7 @@ export function rewindRoutes({ store, clock, workspaces, changes, copies }: Rewi
               return once(sql, 'copy', key, copy, (): Answer<NewThread> => {
                 const source = loadThread(sql, id)
                 if (!source) return noThread()
-                saveCall(sql, keptBy(owner, { turn, folder: inside.root, at: clock.now(), size }))
+                saveCall(sql, keptBy(owner, { turn, folder: inside.root, at: clock.now(), size, steps: plan.steps }))
                 const turns = turnIdsOf(sql, id)
                 const thread = copyThread(sql, source, copy, turns.slice(0, turns.indexOf(turn)), now(clock))
                 return ok({

@@ -97,15 +97,13 @@ export function changeRoutes(needs: ChangeRoutesNeeds): Route[] {
       const made = record.beside?.made?.filter((folder) => file.path.startsWith(folder))
       try {
         const { goBack, size } = await restore.all(await workspaces.enter(record.folder), [step], owner, { made })
-        if (size) {
-          const kept = keptBy(owner, { turn: record.turn, folder: record.folder, at: clock.now(), size })
-          await store
-            .write((sql) => saveCall(sql, kept))
-            .catch(async (error) => {
-              await goBack()
-              throw error
-            })
-        }
+        const { turn, folder } = record
+        await store
+          .write((sql) => saveCall(sql, keptBy(owner, { turn, folder, at: clock.now(), size, steps: [step] })))
+          .catch(async (error) => {
+            await goBack()
+            throw error
+          })
         return ok({ kept: size && !before ? copies.folderOf(id, owner.call) : null })
       } catch (error) {
         if (error instanceof CopyGone) return problem(409, 'restore_point_pruned', error.message)

@@ -6,6 +6,7 @@ import { accountRoutes } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
+import { hasChangedIn } from '#engine/changes/records.ts'
 import { createComputer } from '#engine/computer/computer.ts'
 import { createPersonScreen } from '#engine/computer/person.ts'
 import { createComputerTool } from '#engine/computer/tool.ts'
@@ -224,7 +225,10 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     showRules: createRuleFile(workspaces),
     routes: ({ store, threadFolder, threadPosture, occupant, folderGone }) => [
       ...memory.routes(store),
-      ...workspaceRoutes({ workspaces, folder: workspace, threadFolder, hooks }),
+      ...workspaceRoutes({
+        ...{ workspaces, folder: workspace, threadFolder, hooks },
+        hasChangedIn: (thread, folder) => store.read((sql) => hasChangedIn(sql, thread, folder)),
+      }),
       ...gitRoutes({ workspaces, folder: workspace, threadFolder }),
       ...worktreeRoutes({ workspaces, folder: workspace, threadFolder, occupant, folderGone }),
       ...terminalRoutes({ workspaces, folder: workspace, threadFolder, threadPosture }),

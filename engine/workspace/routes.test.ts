@@ -30,7 +30,8 @@ async function call(method: string, address: string, body?: unknown, workspaces 
   const { pathname, searchParams: query } = new URL(address, 'http://engine')
   const other = join(at.home, 'other')
   const threadFolder = (id: string) => ({ thr_other: other, thr_none: null })[id]
-  const routes = workspaceRoutes({ workspaces, folder: at.folder, threadFolder })
+  const hasChangedIn = (thread: string, folder: string) => thread === 'thr_none' && folder === other
+  const routes = workspaceRoutes({ workspaces, folder: at.folder, threadFolder, hasChangedIn })
   const route = routes.find((one) => one.method === method && one.path === pathname)!
   const request = { params: {}, headers: {}, signal: new AbortController().signal, query, body }
   const { status, body: answer }: Answer = await route.handle(request)
@@ -209,6 +210,9 @@ it('speaks of the folder that a conversation works in', async () => {
   expect(await names('?thread_id=thr_unknown')).toBe(404)
   await call('PUT', '/v1/workspace/files?thread_id=thr_other', { path: 'new.txt', content: '' })
   expect([await names('?thread_id=thr_other'), await names('')]).toEqual([['its.txt', 'new.txt'], ['mine.txt']])
+  const earlier = `&made_in=${encodeURIComponent(join(at.home, 'other'))}`
+  expect(await read('its.txt', `${earlier}&thread_id=thr_none`)).toMatchObject({ status: 200, path: 'its.txt' })
+  expect(await read('its.txt', earlier)).toMatchObject({ status: 403 })
 })
 
 it('says in plain words that a folder takes no files', async () => {

@@ -8,15 +8,16 @@ import { givesCommands } from '#engine/tools/deeds/change.ts'
 import { bestPaths, type Listing } from './every.ts'
 import type { GitAnswer } from './git.ts'
 import { createListings } from './listings.ts'
-import type { Inside } from './paths.ts'
+import { type Inside, PathRefused } from './paths.ts'
 import { count, createScope, type ScopeNeeds } from './scope.ts'
 
 export interface WorkspaceRoutesNeeds extends ScopeNeeds {
   /** Told of what the person themselves write into what runs in their folders. */
   hooks?: Pick<Hooks, 'personWrites'>
+  hasChangedIn?(thread: string, folder: string): boolean
 }
 
-export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Route[] {
+export function workspaceRoutes({ hooks, hasChangedIn, ...needs }: WorkspaceRoutesNeeds): Route[] {
   const { files, git, trust } = needs.workspaces
   const within = createScope(needs)
   const listings = createListings(git)
@@ -27,6 +28,12 @@ export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Rout
     if (real === inside.root) return real
     const others = await Promise.all((await git.worktrees(inside.root)).map((path) => realpath(path).catch(() => null)))
     return others.includes(real) ? real : null
+  }
+
+  /** Where a file was made, if the conversation doesn't work there any more. */
+  function enterEarlier(thread: string | null, folder: string) {
+    if (thread !== null && hasChangedIn?.(thread, folder)) return needs.workspaces.enter(folder)
+    throw new PathRefused('outside', `This conversation has made nothing in ${folder}.`)
   }
 
   return answers(workspaceLines, {
@@ -90,9 +97,9 @@ export function workspaceRoutes({ hooks, ...needs }: WorkspaceRoutesNeeds): Rout
     'GET /v1/workspace/files/read': within(async (inside, { query, signal }) => {
       const path = query.get('path')
       if (!path) return problem(400, 'invalid_path', 'Which file?')
-      return ok(
-        await files.read(inside, path, { offset: count(query, 'offset'), limit: count(query, 'limit'), signal }),
-      )
+      const madeIn = query.get('made_in') || inside.root
+      const place = madeIn === inside.root ? inside : await enterEarlier(query.get('thread_id'), madeIn)
+      return ok(await files.read(place, path, { offset: count(query, 'offset'), limit: count(query, 'limit'), signal }))
     }),
 
     'PUT /v1/workspace/files': within(async (inside, { body }) => {

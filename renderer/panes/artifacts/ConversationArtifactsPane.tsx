@@ -14,7 +14,12 @@ import { usePlan } from '#renderer/panes/overview/plan/usePlan.ts'
 import { useThreadResourceKey } from '#renderer/shell/stores/threadResources.ts'
 import { selectArtifact, useWorkPane } from '#renderer/shell/stores/workPane.ts'
 import styles from './artifacts.module.css'
-import { type ArtifactItem, createArtifactsReader, resolveSelectedArtifact } from './model/artifacts.ts'
+import {
+  type ArtifactItem,
+  createArtifactsReader,
+  resolveSelectedArtifact,
+  withAskedArtifact,
+} from './model/artifacts.ts'
 import { ArtifactPreview } from './preview/ArtifactPreview.tsx'
 import { useArtifactComments, useArtifactScope } from './review/comments.ts'
 
@@ -22,8 +27,10 @@ import { useArtifactComments, useArtifactScope } from './review/comments.ts'
 export default restingDetail(function ConversationArtifactsPane() {
   useLocale()
   const heading = useId()
-  const list = useArtifacts()
-  const shown = useShown(list)
+  const folder = useThreadFolder()
+  const chosen = useWorkPane(({ selectedArtifactId }) => selectedArtifactId)
+  const list = useArtifacts(folder, chosen)
+  const shown = useShown(list, folder, chosen)
   return (
     <section
       aria-labelledby={heading}
@@ -56,19 +63,26 @@ export default restingDetail(function ConversationArtifactsPane() {
 })
 
 /** Null without a conversation. */
-function useArtifacts(): readonly ArtifactItem[] | null {
-  const folder = useThreadFolder()
+function useArtifacts(folder: string | null, chosen: string | null): readonly ArtifactItem[] | null {
   const plan = latestPlan(usePlan(useThreadResourceKey({ followSeq: false })?.threadId ?? null))
   const read = useMemo(() => createArtifactsReader(folder, plan), [folder, plan])
-  return useConversationPart(({ state }) => read(state))
+  const made = useConversationPart(({ state }) => read(state))
+  const threadId = useConversationPart(({ state }) => state.threadId)
+  return useMemo(
+    () => made && (threadId === null ? made : withAskedArtifact(made, chosen, { threadId, folder })),
+    [made, chosen, threadId, folder],
+  )
 }
 
 /** The one that was chosen, else the first. It stays in view, whatever the agent makes meanwhile. */
-function useShown(list: readonly ArtifactItem[] | null): ArtifactItem | null {
-  const chosen = useWorkPane(({ selectedArtifactId }) => selectedArtifactId)
+function useShown(
+  list: readonly ArtifactItem[] | null,
+  folder: string | null,
+  chosen: string | null,
+): ArtifactItem | null {
   const [seen, see] = useState<{ chosen: string | null; id: string } | null>(null)
   const before = seen?.chosen === chosen && list?.find(({ id }) => id === seen.id)
-  const shown = before || (list && resolveSelectedArtifact(list, chosen))
+  const shown = before || (list && resolveSelectedArtifact(list, chosen, folder))
   if (shown && !before) see({ chosen, id: shown.id })
   return shown
 }

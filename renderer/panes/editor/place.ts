@@ -62,8 +62,10 @@ export async function readEditorFile(
   { api, workspace, readThread }: Pick<EditorPlace, 'api' | 'workspace' | 'readThread'>,
   path: string,
   limit: number | null = isPdfName(path) ? PDF_PREVIEW_LIMIT : null,
+  /** Where the conversation has made it, if it may work elsewhere by now. */
+  madeIn: string | null = null,
 ): Promise<WorkspaceFileContent | 'missing' | 'failed'> {
-  const query = { path, limit, ...(await threadScope(api, readThread)) }
+  const query = { path, limit, made_in: madeIn, ...(await threadScope(api, readThread)) }
   const { kind, answer } = await ask(api, 'GET /v1/workspace/files/read', { query, expectedWorkspace: workspace })
   if (answer?.status === 404) return 'missing'
   return (kind === 'done' && read(WorkspaceFileContent, answer.body)) || 'failed'

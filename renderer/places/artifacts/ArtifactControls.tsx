@@ -7,10 +7,11 @@ import { FilterIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuCheckboxItem, MenuDivider, MenuItem, MenuSection } from '#renderer/kit/menu/Menu.tsx'
 import type { ArtifactKind, ArtifactLayout } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import styles from './artifacts.module.css'
-import { ARTIFACT_KINDS, type ArtifactFilter, type PlacedItem } from './items.ts'
+import { ARTIFACT_KINDS, type ArtifactFilter } from './items.ts'
 
 interface ArtifactControlsProps {
-  items: readonly PlacedItem[]
+  /** Those that one can choose from. */
+  offered: ReadonlySet<ArtifactKind>
   /** How many there are after the filter. */
   count: number | undefined
   filter: ArtifactFilter
@@ -20,9 +21,8 @@ interface ArtifactControlsProps {
 }
 
 export function ArtifactControls(props: ArtifactControlsProps): ReactNode {
-  const { items, count, filter, onFilter, layout, setLayout } = props
+  const { offered, count, filter, onFilter, layout, setLayout } = props
   const { kinds } = filter
-  const there = new Set(items.map(({ kind }) => kind))
   const word = translate('artifacts.filter')
 
   function choose(kind: ArtifactKind, on: boolean) {
@@ -51,7 +51,7 @@ export function ArtifactControls(props: ArtifactControlsProps): ReactNode {
         }
       >
         <MenuSection label={translate('artifacts.filter.kinds')}>
-          {ARTIFACT_KINDS.filter((kind) => there.has(kind) || kinds.has(kind)).map((kind) => (
+          {ARTIFACT_KINDS.filter((kind) => offered.has(kind) || kinds.has(kind)).map((kind) => (
             <MenuCheckboxItem
               key={kind}
               label={translate(`artifacts.kind.${kind}`)}

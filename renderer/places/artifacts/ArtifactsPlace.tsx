@@ -49,7 +49,7 @@ export function ArtifactsPlace(): ReactNode {
   useLocale()
   const linked = usePlaceOverlay(({ place }) => (place?.kind === 'artifacts' ? (place.id ?? null) : null))
   const [filter, setFilter] = useState(everything)
-  const { items, hasFailed, retry, markOpened } = useMadeItems(filter.query.trim())
+  const { items, kinds, isSearching, hasFailed, retry, markOpened } = useMadeItems(filter)
   const [layout, setLayout] = usePref('artifacts-view', isLayout, 'grid')
   const [selectedId, select] = useState<string | null>(null)
   const ways = useItemWays(markOpened)
@@ -57,6 +57,9 @@ export function ArtifactsPlace(): ReactNode {
   const selected = shown?.find(({ id }) => id === selectedId) ?? null
   const isFiltered = filter.query.trim() !== '' || filter.kinds.size > 0
   useSelectionKeys(shown, selected, select)
+  const isEmpty = shown?.length === 0
+  const isComing = !shown || (isEmpty && isSearching)
+  const count = isComing || (isEmpty && hasFailed) ? undefined : shown.length
 
   return (
     <div className={styles.artifacts}>
@@ -70,7 +73,7 @@ export function ArtifactsPlace(): ReactNode {
         <Notice
           tone="warning"
           className={styles.notice}
-          action={{ label: translate('projects.retry'), onPress: retry }}
+          action={retry ? { label: translate('projects.retry'), onPress: retry } : undefined}
         >
           {translate('artifacts.kept_unavailable')}
         </Notice>
@@ -79,15 +82,14 @@ export function ArtifactsPlace(): ReactNode {
       <section aria-label={translate('artifacts.results')}>
         {(!items || items.length > 0 || isFiltered) && (
           <ArtifactControls
-            {...{ items: items ?? [], filter, layout, setLayout }}
-            count={shown?.length}
+            {...{ offered: kinds, count, filter, layout, setLayout }}
             onFilter={setFilter}
           />
         )}
         <p className="unseen" aria-live="polite">
-          {shown ? translatePlural('artifacts.count', shown.length) : translate('artifacts.loading')}
+          {count === undefined ? isComing && translate('artifacts.loading') : translatePlural('artifacts.count', count)}
         </p>
-        {!shown && (
+        {isComing && (
           <div aria-busy className={styles.items} data-layout={layout}>
             {Array.from({ length: layout === 'grid' ? 6 : 4 }, (_, at) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: they are alike
@@ -95,9 +97,9 @@ export function ArtifactsPlace(): ReactNode {
             ))}
           </div>
         )}
-        {shown?.length === 0 && (
+        {isEmpty && !isComing && (isFiltered || !hasFailed) && (
           <div className={styles.nothing}>
-            <p>{translate(isFiltered ? 'artifacts.empty_filtered' : 'artifacts.empty')}</p>
+            {!hasFailed && <p>{translate(isFiltered ? 'artifacts.empty_filtered' : 'artifacts.empty')}</p>}
             {isFiltered && (
               <Button data-artifacts-clear-filter="" onClick={() => setFilter(everything)}>
                 {translate('artifacts.filter.clear')}

@@ -2,7 +2,7 @@ import '#renderer/places/frame/register.ts'
 import { beforeEach, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { PlaceRouter } from '#renderer/places/frame/PlaceRouter.tsx'
 import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -28,6 +28,8 @@ it('lists first what somebody has had to do with last', () => {
   expect(merged.map(({ detail, atWhat, at }) => `${detail} ${at && atWhat}`)).toEqual([
     ...['old.md opened', 'new.csv edited', 'mid.html 0'],
   ])
+  const twice = [file('old.md', 2), { ...file('old.md', 1), folder: '/elsewhere' }].map(itemOfFile)
+  expect(mergeArtifactItems([twice], {})).toHaveLength(2)
   const found = (query: string, ...kinds: 'report'[]) =>
     ids(filterArtifactItems(merged, { query, kinds: new Set(kinds) }))
   expect([found('ABOUT old'), found('', 'report'), found('about nothing')]).toEqual(['old.md', 'new.csv', ''])
@@ -49,7 +51,8 @@ it('asks the Engine for what is older than its list, and goes through what is fo
   const read: string[] = []
   world.answer = (line, { path }) => {
     if (line.startsWith('GET /v1/workspace/files/read')) {
-      read.push(new URLSearchParams(path.split('?')[1]).get('thread_id')!)
+      const query = new URLSearchParams(path.split('?')[1])
+      read.push(`${query.get('thread_id')} ${query.get('made_in')}`)
       return ok({ path: 'tides.md', content: '# High water', encoding: 'utf-8' })
     }
     if (line === 'GET /v1/runtime/info') return ok({ capabilities: { thread_scoped_reads: true } })
@@ -68,7 +71,36 @@ it('asks the Engine for what is older than its list, and goes through what is fo
   await userEvent.fill(page.getByRole('searchbox'), 'tides')
   await page.getByRole('button', { name: 'tides.md', exact: true }).click()
   await expect.element(page.getByRole('heading', { name: 'High water' })).toBeVisible()
-  expect(read.at(-1)).toBe('long-ago')
+  expect(read.at(-1)).toBe('long-ago /w')
+})
+
+it('says that nothing matches only when that is known, and finds what is older than the list by its kind', async () => {
+  const world = createWorld()
+  const searches: ((answer: ReturnType<typeof ok>) => void)[] = []
+  world.answer = (line, { path }) => {
+    if (!line.startsWith('GET /v1/artifacts')) return undefined
+    if (path.includes('search=')) return new Promise((done) => searches.push(done))
+    return ok({ artifacts: [path.includes('kinds=report') ? file('old.csv', 1) : file('a.md', 3)], truncated: true })
+  }
+  openPlace({ kind: 'artifacts' })
+  showInWindow(<PlaceRouter />, { world })
+  const nothing = page.getByText('Nothing matches')
+  await expect.element(page.getByRole('button', { name: 'a.md', exact: true })).toBeVisible()
+  await userEvent.fill(page.getByRole('searchbox'), 'tides')
+  await expect.poll(() => searches.length).toBe(1)
+  expect([document.querySelector('[aria-live]')!.textContent, nothing.query()]).toEqual(['Loading artifacts…', null])
+  searches[0]!(refusal(500))
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => searches.length).toBe(2)
+  expect(nothing.query()).toBeNull()
+  searches[1]!(ok({ artifacts: [] }))
+  await expect.element(nothing).toBeVisible()
+
+  await userEvent.clear(page.getByRole('searchbox'))
+  await page.getByRole('button', { name: 'Filter', exact: true }).click()
+  await page.getByRole('menuitemcheckbox', { name: 'Report' }).click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('button', { name: 'old.csv', exact: true })).toBeVisible()
 })
 
 it('says when the list can’t be had, and tries again', async () => {
@@ -79,7 +111,12 @@ it('says when the list can’t be had, and tries again', async () => {
     return isAway ? refusal(500) : ok({ artifacts: [file('a.md', 3)] })
   }
   openPlace({ kind: 'artifacts' })
-  showInWindow(<PlaceRouter />, { world })
+  const { tell } = showInWindow(<PlaceRouter />, { world, state: hostState({}, null, 'unavailable') })
+  await expect.element(page.getByText('Couldn’t load everything')).toBeVisible()
+  expect([document.querySelector('[aria-busy]'), page.getByRole('button', { name: 'Try again' }).query()]).toEqual([
+    ...[null, null],
+  ])
+  tell(hostState())
   await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
   isAway = false
   await page.getByRole('button', { name: 'Try again' }).click()

@@ -1,6 +1,6 @@
 /** What conversations have made, in one list: the newest first, and then what is wanted of it. */
 import type { MadeFile } from '#core/engine/artifacts.ts'
-import { artifactKindForPath } from '#core/files/artifactKinds.ts'
+import { type ArtifactFileKind, artifactKindForPath } from '#core/files/artifactKinds.ts'
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
@@ -10,6 +10,9 @@ import { type ArtifactItem, fileArtifactId } from '#renderer/panes/artifacts/mod
 export const ARTIFACT_KINDS: readonly ArtifactKind[] = [
   ...(['pull-request', 'branch', 'document', 'report', 'preview', 'file'] as const),
 ]
+
+/** Those of files, which the Engine can list. */
+export const FILE_KINDS: readonly ArtifactKind[] = ['document', 'report', 'preview'] satisfies ArtifactFileKind[]
 
 export interface MadeItem extends ArtifactItem {
   /** The conversation that it comes from, and its name. */
@@ -23,9 +26,11 @@ export interface PlacedItem extends MadeItem {
   atWhat: 'opened' | 'edited'
 }
 
-export const itemOfFile = ({ thread_id: thread, title, path, changed_at: editedAt }: MadeFile): MadeItem => ({
-  ...{ id: fileArtifactId(thread, path), kind: artifactKindForPath(path) ?? 'file', title: fileBaseName(path) },
-  ...{ detail: path, target: { path }, editedAt, thread, session: title ?? null },
+/** Named by its whole path: a conversation may have made one of the same name in another folder. */
+export const itemOfFile = ({ thread_id: thread, title, folder, path, changed_at: editedAt }: MadeFile): MadeItem => ({
+  ...{ id: fileArtifactId(thread, `${folder.replace(/\/$/, '')}/${path}`), kind: artifactKindForPath(path) ?? 'file' },
+  ...{ title: fileBaseName(path), detail: path, target: { path, madeIn: folder }, editedAt },
+  ...{ thread, session: title ?? null },
 })
 
 export function mergeArtifactItems(

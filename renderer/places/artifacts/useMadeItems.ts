@@ -8,8 +8,16 @@ import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
+import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import { collectConversationArtifacts } from '#renderer/panes/artifacts/model/artifacts.ts'
-import { itemOfFile, type MadeItem, mergeArtifactItems, type PlacedItem } from './items.ts'
+import {
+  type ArtifactFilter,
+  FILE_KINDS,
+  itemOfFile,
+  type MadeItem,
+  mergeArtifactItems,
+  type PlacedItem,
+} from './items.ts'
 import { mergeArtifactIndex, readArtifactIndex, writeArtifactIndex } from './localIndex.ts'
 
 const none: readonly never[] = []
@@ -20,34 +28,54 @@ interface Answered {
   files: readonly MadeFile[]
   /** The Engine can list them. */
   isAble: boolean
+  /** There may be older ones. */
+  isCut: boolean
 }
 
-/** What the Engine lists for a search, or at all; null as long as it hasn't answered. `isWanted`: it is asked. */
-function useFiles(search: string, key: string, isWanted = true) {
+interface Wanted {
+  search: string
+  /** With commas between them; empty for all. */
+  kinds: string
+}
+
+/** What the Engine lists. `isOn`: it is asked. */
+function useFiles({ search, kinds }: Wanted, key: string, isOn = true) {
   const api = useHost(({ api }) => api)
   const isReady = useHost(({ state }) => state.engine.state === 'ready')
-  const [answer, setAnswer] = useState<Answered | null>(null)
-  const [hasFailed, setFailed] = useState(false)
+  const isAway = useHost(({ state }) => state.engine.state === 'unavailable' || state.engine.state === 'stopped')
+  /** How the last question has ended, and the last answer, be it to an earlier one. */
+  const [told, setTold] = useState<{ asked: string; hasFailed: boolean; answer: Answered | null } | null>(null)
   const [tries, setTries] = useState(0)
   const [begin] = useState(latest)
+  const asked = `${kinds}:${search}`
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another key, or another try, is the reason to ask again
   useEffect(() => {
     const isLatest = begin()
-    if (!isReady || !isWanted) return
+    if (!isReady || !isOn) return
     const timer = setTimeout(
       async () => {
-        const asked = await ask(api, 'GET /v1/artifacts', { query: { ...(search && { search }) } })
+        const query = { ...(search && { search }), ...(kinds && { kinds }) }
+        const { answer, body } = await ask(api, 'GET /v1/artifacts', { query })
         if (!isLatest()) return
-        const isUnable = asked.answer?.status === 404
-        setFailed(!asked.body && !isUnable)
-        if (asked.body || isUnable) setAnswer({ files: asked.body?.artifacts ?? none, isAble: !isUnable })
+        const isAble = answer?.status !== 404
+        const hasFailed = !body && isAble
+        const found = { files: body?.artifacts ?? none, isAble, isCut: body?.truncated === true }
+        setTold((before) => ({ asked, hasFailed, answer: hasFailed ? (before?.answer ?? null) : found }))
       },
       search ? searchDelay : 0,
     )
     return () => clearTimeout(timer)
-  }, [api, isReady, isWanted, search, key, tries, begin])
-  return { answer, hasFailed, retry: () => setTries(tries + 1) }
+  }, [api, isReady, isOn, search, kinds, key, tries, begin])
+
+  const isOver = told?.asked === asked
+  const hasFailed = isOn && (isOver ? told.hasFailed : isAway)
+  return {
+    answer: isOn ? (told?.answer ?? null) : null,
+    hasFailed,
+    isUnderWay: isOn && !isOver && !hasFailed,
+    retry: isAway ? null : () => setTries(tries + 1),
+  }
 }
 
 /** Those of the conversations that this window follows. */
@@ -94,16 +122,22 @@ function useOpened() {
 export interface MadeItems {
   /** Null while nobody has said yet what there is. */
   items: readonly PlacedItem[] | null
+  /** Of which there are some, or may be. */
+  kinds: ReadonlySet<ArtifactKind>
+  /** What is wanted may still come. */
+  isSearching: boolean
   hasFailed: boolean
-  retry(): void
+  /** Null while nobody is there to be asked. */
+  retry: (() => void) | null
   markOpened(id: string): void
 }
 
-export function useMadeItems(search: string): MadeItems {
+export function useMadeItems({ query, kinds: wanted }: ArtifactFilter): MadeItems {
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const key = useApp(({ conversations }) => conversations.map(({ id, ended }) => `${id} ${ended?.token ?? ''}`).join())
-  const { answer: all, hasFailed, retry } = useFiles('', key)
-  const { answer: matching } = useFiles(search, key, search !== '')
+  const filter = { search: query.trim(), kinds: [...wanted].sort().join() }
+  const { answer: all, ...listing } = useFiles({ search: '', kinds: '' }, key)
+  const { answer: matching, ...search } = useFiles(filter, key, filter.search !== '' || filter.kinds !== '')
   const { live, listed } = useLiveItems(key)
   const { opened, markOpened } = useOpened()
   const isAble = all?.isAble
@@ -117,11 +151,19 @@ export function useMadeItems(search: string): MadeItems {
   }, [isAble, person, index, listed])
 
   const items = useMemo(() => {
-    if (!all && !hasFailed) return null
+    if (!all && !listing.hasFailed) return null
     const files = [all, matching].flatMap((answer) => answer?.files ?? none).map(itemOfFile)
     // The Engine knows of files alone, and of those also which are gone.
     const others = isAble ? live.filter(({ target }) => !('path' in target)) : live
     return mergeArtifactItems([index, others, files], opened)
-  }, [all, hasFailed, matching, isAble, live, index, opened])
-  return { items, hasFailed, retry, markOpened }
+  }, [all, listing.hasFailed, matching, isAble, live, index, opened])
+  const kinds = useMemo(
+    () => new Set([...(items ?? none).map(({ kind }) => kind), ...(all?.isCut ? FILE_KINDS : none)]),
+    [items, all],
+  )
+  const failed = [listing, search].filter(({ hasFailed }) => hasFailed)
+  return {
+    ...{ items, kinds, markOpened, isSearching: search.isUnderWay, hasFailed: failed.length > 0 },
+    retry: failed.some(({ retry }) => !retry) ? null : () => failed.forEach(({ retry }) => retry?.()),
+  }
 }

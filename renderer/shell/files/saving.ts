@@ -34,10 +34,12 @@ export async function saveWorkspaceFileCopy(
   api: Pick<HostApi, 'saveFileCopy'> & EngineHost,
   path: string,
   readThread: string | null,
+  madeIn: string | null = null,
 ): Promise<SaveNotice | null> {
   const { thread_id } = await threadScope(api, readThread)
   const scope = thread_id ? `&thread_id=${encodeURIComponent(thread_id)}` : ''
-  const asked = `/v1/workspace/files/read?path=${encodeURIComponent(path)}${scope}`
+  const folder = madeIn ? `&made_in=${encodeURIComponent(madeIn)}` : ''
+  const asked = `/v1/workspace/files/read?path=${encodeURIComponent(path)}${scope}${folder}`
   return noticeOf(await api.saveFileCopy(asked, lastPart(path)).catch(failed))
 }
 

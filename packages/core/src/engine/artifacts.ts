@@ -25,10 +25,14 @@ export const MadeFile = record(() => ({
 export type MadeFile = z.infer<typeof MadeFile>
 
 export const artifactLines = {
-  /** Documents, reports and the like that any conversation has made, the newest first. `search`: words of their names. */
+  /**
+   * Documents, reports and the like that any conversation has made, the newest first. `search`: words of their names.
+   * `kinds`: only these, with commas between them.
+   */
   'GET /v1/artifacts': {
-    query: { search: wordsOrNone, limit: countOrNone },
-    answer: record(() => ({ artifacts: lenient(MadeFile) })),
+    query: { search: wordsOrNone, kinds: wordsOrNone, limit: countOrNone },
+    /** `truncated`: there may be older ones. */
+    answer: record(() => ({ artifacts: lenient(MadeFile), truncated: anything })),
   },
   'GET /v1/threads/{id}/turns/{turn}/artifacts': {
     answer: record(() => ({

@@ -74,7 +74,8 @@ export const workspaceLines = {
   'GET /v1/workspace/files': { query: { path: wordsOrNone, limit: countOrNone, ...scope }, answer: FolderFiles },
   'GET /v1/workspace/files/search': { query: { query: words, limit: countOrNone, ...scope }, answer: FoundFiles },
   'GET /v1/workspace/files/read': {
-    query: { path: words, offset: countOrNone, limit: countOrNone, ...scope },
+    /** `made_in`: a folder in which the conversation has changed files. It may work in another one by now. */
+    query: { path: words, offset: countOrNone, limit: countOrNone, made_in: wordsOrNone, ...scope },
     answer: record(() => ({
       path: words.optional(),
       /** Text, or Base64 where `encoding` says so. */

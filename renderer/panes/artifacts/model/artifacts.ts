@@ -21,8 +21,14 @@ export interface ArtifactItem {
   /** Where it is: a path, or a repository. */
   detail: string | null
   /** Where it leads. A text has no file behind it, and a picture that a tool has returned lies with its turn. */
-  target: { path: string } | { url: string } | { branch: string } | { text: string } | ReturnedPicture
+  target: MadeFile | { url: string } | { branch: string } | { text: string } | ReturnedPicture
   editedAt: string | null
+}
+
+interface MadeFile {
+  path: string
+  /** The folder that its path begins in, if that may not be the conversation's any more. */
+  madeIn?: string
 }
 
 export interface ReturnedPicture {
@@ -143,9 +149,34 @@ export function createArtifactsReader(folder: string | null, plan: ThreadPlan | 
   }
 }
 
+/** A file as its id names it: by its path in the folder, or by the whole one. */
+function fileOfId(id: string | null, folder: string | null): { thread: string; path: string } | null {
+  const [, thread, path] = /^([^:]*):file:(.+)$/s.exec(id ?? '') ?? []
+  return thread !== undefined && path ? { thread, path: workspaceRelativePath(path, folder) ?? path } : null
+}
+
+const isAt = (path: string) => ({ target }: ArtifactItem) => 'path' in target && target.path === path
+
+/** With the one that was asked for, also when no call names it: a command has made it. */
+export function withAskedArtifact(
+  list: readonly ArtifactItem[],
+  wanted: string | null,
+  { threadId, folder }: { threadId: string; folder: string | null },
+): readonly ArtifactItem[] {
+  const asked = fileOfId(wanted, folder)
+  if (asked?.thread !== threadId || list.some(isAt(asked.path))) return list
+  const { path } = asked
+  const kind = namedArtifactKind(path) ?? 'file'
+  const id = fileArtifactId(threadId, path)
+  return [...list, { id, kind, title: fileBaseName(path), detail: path, target: { path }, editedAt: null }]
+}
+
 /** The one that was asked for, else the first. */
-export function resolveSelectedArtifact(list: readonly ArtifactItem[], id: string | null): ArtifactItem | null {
-  const path = id?.replace(/^[^:]*:file:/, '')
-  const isAsked = ({ target }: ArtifactItem) => 'path' in target && target.path === path
-  return list.find((artifact) => artifact.id === id) ?? list.find(isAsked) ?? list[0] ?? null
+export function resolveSelectedArtifact(
+  list: readonly ArtifactItem[],
+  id: string | null,
+  folder: string | null,
+): ArtifactItem | null {
+  const asked = fileOfId(id, folder)
+  return list.find((artifact) => artifact.id === id) ?? (asked && list.find(isAt(asked.path))) ?? list[0] ?? null
 }

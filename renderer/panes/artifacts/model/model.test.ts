@@ -3,7 +3,7 @@ import { newThreadAgent } from '#renderer/foundation/thread/agents.ts'
 import { upsertEntry } from '#renderer/foundation/thread/entries.ts'
 import { initialThreadState } from '#renderer/foundation/thread/state.ts'
 import type { ThreadAgent, ThreadState, ToolEntry } from '#renderer/foundation/thread/types.ts'
-import { collectConversationArtifacts, resolveSelectedArtifact } from './artifacts.ts'
+import { collectConversationArtifacts, resolveSelectedArtifact, withAskedArtifact } from './artifacts.ts'
 import { artifactKindForPath } from '#core/files/artifactKinds.ts'
 import { planMarkdown } from './plan.ts'
 import { turnStripArtifacts } from './strip.ts'
@@ -59,10 +59,16 @@ it('lists each thing of a conversation once, with its last change', () => {
   expect(titles(state)).toEqual(['fix', 'a.md', 'data.json', 'notes'])
   const list = collectConversationArtifacts(state, '/work', null)
   expect(list[1]!.editedAt).toBe('2026-01-02T00:00:00Z')
-  expect(['thr:file:data.json', 'gone', null].map((id) => resolveSelectedArtifact(list, id)!.title)).toEqual([
-    'data.json',
-    'fix',
-    'fix',
+  const shown = (id: string | null) => {
+    const asked = withAskedArtifact(list, id, { threadId: 'thr', folder: '/work' })
+    return `${asked.length - list.length} ${resolveSelectedArtifact(asked, id, '/work')!.title}`
+  }
+  expect(['thr:file:data.json', 'thr:file:/work/a.md', 'gone', null].map(shown)).toEqual([
+    ...['0 data.json', '0 a.md', '0 fix', '0 fix'],
+  ])
+  // A command has made it, which no call tells.
+  expect(['thr:file:/work/b.csv', 'thr:file:/old/a.md', 'other:file:/work/b.csv'].map(shown)).toEqual([
+    ...['1 b.csv', '1 a.md', '0 fix'],
   ])
 })
 

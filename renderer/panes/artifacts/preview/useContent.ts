@@ -48,7 +48,8 @@ export function useContent({ target, editedAt }: ArtifactItem, from: string | nu
         return typeof file === 'string' ? nothing : fileOf(path, { ...file, truncated: false })
       }
       if (!place) return null
-      const answer = await readEditorFile(place, path, isHeavyName(path) ? PDF_PREVIEW_LIMIT : longestText)
+      const limit = isHeavyName(path) ? PDF_PREVIEW_LIMIT : longestText
+      const answer = await readEditorFile(place, path, limit, 'path' in target ? target.madeIn : null)
       if (answer === 'failed') return answer
       return answer === 'missing' || answer.path !== path ? nothing : fileOf(path, answer)
     }

@@ -26,8 +26,8 @@ export function useWaysOut({ target, title }: ArtifactItem, file: FileKind | nul
     isSaving.current = false
     if (notice) toasts.add(notice)
   }
-  const saveFile = (path: string) =>
-    readShared ? saveCloudFileCopy(api, readShared, path) : saveWorkspaceFileCopy(api, path, readThread)
+  const saveFile = (path: string, madeIn?: string) =>
+    readShared ? saveCloudFileCopy(api, readShared, path) : saveWorkspaceFileCopy(api, path, readThread, madeIn)
   async function openPage(url: string) {
     const isOpen = await api.openExternal(url).catch(() => false)
     if (isOpen === false) toasts.add({ title: translate('actions.not_done') })
@@ -36,8 +36,8 @@ export function useWaysOut({ target, title }: ArtifactItem, file: FileKind | nul
   const picture = 'picture' in target && file?.kind === 'image' ? file : null
   const edit = path !== null && toEditor && from === null ? () => toEditor(path) : null
   const copy =
-    path !== null
-      ? () => saveFile(path)
+    'path' in target
+      ? () => saveFile(target.path, target.madeIn)
       : picture && (() => savePicture(api, title + extensions[picture.mime], picture.data))
   return {
     edit,
