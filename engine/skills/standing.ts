@@ -44,7 +44,11 @@ export function standingRoutes({ workspaces, skills, connectors, threadFolder, w
       const folder = await realpath(asked).catch(() => null)
       if (folder === null) return problem(404, 'workspace_not_found', 'This folder is no longer there.')
       const [rules, usable, servers] = await Promise.all([rulesOf(folder), skills.usable(folder), connectors()])
-      const ruleItems = rules.map(({ path, scope, action, tokens_kept: tokens }) => ({ path, scope, action, tokens }))
+      const ruleItems = rules.map(({ path, scope, action, tokens_kept: tokens }) => ({
+        ...{ path, scope, tokens },
+        // It would fit: only the person's trust is missing.
+        action: action === 'skipped' ? 'untrusted' : action,
+      }))
       const skillItems = linesOfSkills(usable).map((told) => ({
         ...{ name: told.skill.name, description: told.skill.description, plugin: told.skill.plugin },
         ...{ scope: scopes[told.skill.from] ?? 'global', tokens: tokensIn(told.line.length) },

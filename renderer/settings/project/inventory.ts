@@ -86,7 +86,7 @@ export function isOverBudget({ rules, skills }: CustomizationInventory): boolean
     part.budget_tokens > 0 && part.tokens > part.budget_tokens
   return (
     exceeds(rules) ||
-    rules.items.some(({ action }) => action !== 'kept') ||
+    rules.items.some(({ action }) => action !== 'kept' && action !== 'untrusted') ||
     (skills !== null && skills !== undefined && (exceeds(skills) || skills.excluded > 0 || skills.shortened > 0))
   )
 }

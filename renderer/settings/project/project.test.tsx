@@ -75,6 +75,9 @@ it('reads what an Engine has measured as far as it makes sense', () => {
   expect(measured.rules.items).toEqual([{ path: 'a', scope: 'other', action: 'kept', tokens: 13 }])
   expect([measured.skills, measured.not_measured, isOverBudget(measured)]).toEqual([null, [], false])
   expect(isOverBudget({ ...measured, rules: { ...measured.rules, tokens: 21 } })).toBe(true)
+  const [rule] = measured.rules.items
+  const left = (action: string) => isOverBudget({ ...measured, rules: { ...measured.rules, items: [{ ...rule!, action }] } })
+  expect([left('skipped'), left('untrusted')]).toEqual([true, false])
   expect([budgetPercentText(30, 20), budgetPercentText(3, 0)]).toEqual(['150.0%', '0.0%'])
 })
 

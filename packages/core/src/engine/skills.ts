@@ -97,6 +97,7 @@ const Rule = late(() =>
     scope: orElse(words, 'other'),
     tokens: orAbsent(amount),
     tokens_kept: orAbsent(amount),
+    /** As that of a `StandingItem`, or 'untrusted': left out as long as the person doesn't trust the folder. */
     action: orElse(words, 'kept'),
   })).transform(({ tokens, tokens_kept, ...rule }) => ({ ...rule, tokens: Math.round(tokens ?? tokens_kept ?? 0) })),
 )
