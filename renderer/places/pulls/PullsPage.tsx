@@ -23,7 +23,7 @@ import { PullsFilters } from './PullsFilters.tsx'
 import { createPullsPage, type PullsPage as Page, unsifted } from './pageState.ts'
 import styles from './pulls.module.css'
 import { MaintainerButton, MoreButton, RepositorySection, RowsComing } from './RepositorySection.tsx'
-import { ReviewSetupButton } from './reviews/ReviewSetupButton.tsx'
+import { primaryRepository, ReviewSetup, ReviewSetupButton, useReviewAction } from './reviews/ReviewSetupButton.tsx'
 import { type ShownPulls, shownPulls } from './shown.ts'
 import { usePullsLoading } from './usePullsLoading.ts'
 import { useTriageKeys } from './useTriageKeys.ts'
@@ -56,6 +56,8 @@ export function PullsPage(): ReactNode {
   const asked = useDeferredValue(sieve)
   const shown = useMemo(() => shownPulls(state, asked, folder), [state, asked, folder])
   const isMaintained = useMaintainer(({ repositories }) => repositories.length > 0)
+  const reviewAction = useReviewAction()
+  const primary = primaryRepository(state.repositories, folder)
   const now = useListClock()
   const search = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
@@ -66,7 +68,7 @@ export function PullsPage(): ReactNode {
     <div className={styles.pulls} aria-busy={isLoading}>
       <PlaceActions>
         {isMaintained && <MaintainerButton of={null} />}
-        <ReviewSetupButton repositories={state.repositories} />
+        {reviewAction && primary && !primary.problem && <ReviewSetupButton page={page} repository={primary} />}
         <IconButton
           label={translate('pulls.refresh')}
           icon={<RefreshIcon />}
@@ -75,6 +77,7 @@ export function PullsPage(): ReactNode {
           onClick={page.refresh}
         />
       </PlaceActions>
+      {reviewAction && <ReviewSetup page={page} repositories={state.repositories} action={reviewAction} />}
       <p className={styles.subtitle}>{subtitle(state, shown, now)}</p>
       <PageNote page={page} />
       <PullsFilters page={page} shown={shown} search={search} />
@@ -96,6 +99,7 @@ export function PullsPage(): ReactNode {
                 rows={shown.rowsOf.get(repository.id) ?? []}
                 isOwned={account !== null}
                 isFiltered={shown.isFiltered}
+                offersReviews={reviewAction !== null && repository.id !== primary?.id}
               />
             ))}
           </section>

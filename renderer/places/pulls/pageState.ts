@@ -28,6 +28,8 @@ export interface PullsPageState extends Sieve {
   opening: string | null
   /** The root of the repository that is being cloned. One at a time. */
   cloning: string | null
+  /** The id of the repository whose reviews are being set up. */
+  reviewsOf: string | null
   note: PullsNote | null
   details: ReadonlyMap<string, DetailEntry>
 }
@@ -45,7 +47,7 @@ export function createPullsPage(needs: WorkspaceNeeds, toasts: Pick<ToastManager
   const { api, app, state: host, isAlive } = needs
   const store: StoreApi<PullsPageState> = createStore(() => ({
     ...{ ...unsifted, sort: 'updated', selected: null, expanded: new Set(), details: new Map() },
-    ...{ opening: null, cloning: null, note: null },
+    ...{ opening: null, cloning: null, reviewsOf: null, note: null },
   }))
   const state = store.getState
   const person = () => host().account.person?.id ?? null

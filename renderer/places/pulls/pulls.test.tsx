@@ -13,6 +13,7 @@ import { noPullRequests, PullRequestStore } from '#renderer/review/pulls/state.t
 import { checks, listed, pull, repository, worktreesHost } from '#renderer/review/pulls/testing/pulls.ts'
 import type { WorkspaceNeeds } from '#renderer/sidebar/workspace/needs.ts'
 import { createPullsPage } from './pageState.ts'
+import { primaryRepository } from './reviews/ReviewSetupButton.tsx'
 
 beforeEach(() => {
   closePlace()
@@ -25,14 +26,19 @@ interface Lists {
   here?: PullRequestSummary[] | GhAnswer<PullRequestList>
   account?: GhAnswer<PullRequestList>
   worktrees?: Partial<Worktrees>
+  /** Another folder with a conversation. */
+  other?: string
+  more?: Partial<HostApi>
 }
 
-async function show({ here = [], account = listed([]), worktrees }: Lists) {
+async function show({ here = [], account = listed([]), worktrees, other, more }: Lists) {
   const openExternal = vi.fn(async () => {})
   const world = createWorld()
   world.thread('t', { title: 'Before', workspace: '/work' })
+  if (other) world.thread('o', { workspace: other })
   const host = {
     openExternal,
+    ...more,
     worktrees: worktreesHost({
       listAccountPullRequests: async () => account,
       listRepoPullRequests: async () => (Array.isArray(here) ? listed(here, { repo: 'ada/app' }) : here),
@@ -148,4 +154,33 @@ it('tells of a clone that failed, also whoever has left the page', async () => {
 it('leads to no place that isn’t there', async () => {
   openPlace({ kind: 'environments' })
   expect(PlaceOverlayStore.getState().place).toBeNull()
+})
+
+it('sets up reviews in the window’s repository, and leads into the others', async () => {
+  const openFolder = vi.fn(async () => true)
+  const listRepoPullRequests = async (root?: string | null) =>
+    listed([pull(1)], { repo: root === '/other' ? 'ada/other' : 'ada/app' })
+  const appInfo = async () => ({ reviewAction: 'harbor/review' }) as never
+  await show({ other: '/other', worktrees: { listRepoPullRequests }, more: { openFolder, appInfo } })
+  const buttons = page.getByRole('button', { name: /^Set up reviews/ })
+  await expect.poll(() => buttons.elements().map((one) => one.ariaLabel)).toEqual([null, 'Set up reviews · ada/other'])
+  await buttons.last().click()
+  await expect.element(page.getByText('Open ada/other as this window’s folder')).toBeVisible()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  expect(openFolder).toHaveBeenCalledExactlyOnceWith('/other')
+})
+
+it.each([
+  ['/work/app/src', '/work/app'],
+  ['/trees/fix', '/work/lib'],
+  ['/elsewhere', '/work/lib'],
+  [null, '/work/lib'],
+])('takes for the repository of %s that of %s', (folder, root) => {
+  const worktrees = [{ path: '/trees/fix' }] as never
+  const all = [
+    repository('github:a/b', { local: false }),
+    repository('/work/lib', { worktrees }),
+    repository('/work/app'),
+  ]
+  expect(primaryRepository(all, folder)?.root).toBe(root)
 })

@@ -69,8 +69,10 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
   useLocale()
   const { folder, name, action } = target
   const { setup, look } = useSetup(api, folder)
-  const [providerId, setProvider] = useState(REVIEW_PROVIDERS[0]!.id)
-  const [model, setModel] = useState('')
+  const [usual, setUsual] = useState({ providerId: REVIEW_PROVIDERS[0]!.id, model: '' })
+  /** Once the person has changed one of them, both are theirs. */
+  const [chosen, choose] = useState<typeof usual | null>(null)
+  const { providerId, model } = chosen ?? usual
   const [phrase, setPhrase] = useState('@ridavuz')
   const [wants, setWants] = useState<boolean | null>(null)
   const [showsFile, setShowsFile] = useState(false)
@@ -91,9 +93,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
     let isOver = false
     void loadModelDefaults(api).then(({ providerKind, model }) => {
       const own = REVIEW_PROVIDERS.find(({ id }) => id === providerKind)
-      if (isOver || !own) return
-      setProvider((now) => (now === REVIEW_PROVIDERS[0]!.id ? own.id : now))
-      setModel((now) => now || (model ?? ''))
+      if (!isOver && own) setUsual({ providerId: own.id, model: model ?? '' })
     })
     return () => {
       isOver = true
@@ -180,10 +180,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
                   label={translate('pulls.review_init.provider')}
                   value={providerId}
                   options={REVIEW_PROVIDERS.map(({ id }) => ({ value: id, label: id }))}
-                  onValueChange={(id) => {
-                    setProvider(id)
-                    setModel('')
-                  }}
+                  onValueChange={(id) => choose({ providerId: id, model: '' })}
                 />
               </div>
               <TextField
@@ -192,7 +189,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
                 description={translate('pulls.review_init.model_hint', { secret: provider.secret })}
                 placeholder={provider.defaultModel}
                 value={model}
-                onValueChange={setModel}
+                onValueChange={(model) => choose({ providerId, model })}
                 error={'error' in built && problemKeys[built.error] && translate(problemKeys[built.error]!)}
                 spellCheck={false}
                 autoComplete="off"

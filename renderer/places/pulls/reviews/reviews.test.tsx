@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, type World } from '#renderer/foundation/state/testing/world.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { checkReviewWorkflow } from './contract.ts'
 import { GUIDELINES, WORKFLOW } from './install.ts'
@@ -65,17 +65,18 @@ describe('the workflow', () => {
 })
 
 describe('setting reviews up', () => {
-  function show(files: Record<string, string>) {
+  function show(files: Record<string, string>, more: World['answer'] = () => undefined) {
     const world = createWorld()
     const revisionOf = (path: string) =>
       path in files ? files[path]!.length.toString(16).padStart(64, '0') : undefined
     const answerFor = (path: string) =>
       path in files ? ok({ path, content: files[path], encoding: 'utf-8', revision: revisionOf(path) }) : refusal(404)
-    world.answer = (line, { path, body }) => {
+    world.answer = (line, request) => {
+      const { path, body } = request
       if (line.startsWith('GET /v1/workspace/files/read')) {
         return answerFor(new URLSearchParams(path.split('?')[1]).get('path')!)
       }
-      if (line !== 'PUT /v1/workspace/files') return undefined
+      if (line !== 'PUT /v1/workspace/files') return more(line, request)
       const file = body as { path: string; content: string; expected_revision?: string }
       if (revisionOf(file.path) !== file.expected_revision) return refusal(409, 'conflict')
       files[file.path] = file.content
@@ -101,6 +102,20 @@ describe('setting reviews up', () => {
     await userEvent.fill(page.getByRole('textbox', { name: 'Review guidelines' }), 'Be short.')
     await press('Save guidelines')
     await expect.poll(() => files).toEqual({ [other]: 'name: Mine', [GUIDELINES]: 'Be short.\n' })
+  })
+
+  it('leaves provider and model as the person has chosen them before the usual ones are known', async () => {
+    let tell!: () => void
+    const isKnown = new Promise<void>((done) => (tell = done))
+    const files = show({}, (line) => {
+      if (line === 'GET /v1/config') return isKnown.then(() => ok({ model: 'sea/tern' }))
+      return line === 'GET /v1/providers' ? ok({ current: 'openrouter', providers: [] }) : undefined
+    })
+    await userEvent.fill(page.getByRole('textbox', { name: 'Model' }), 'brellum-small')
+    tell()
+    await press('Set up reviews')
+    await expect.element(page.getByText(/Add the secret BRELLUM_API_KEY/).first()).toBeVisible()
+    expect(files[WORKFLOW]).toContain('brellum-small')
   })
 
   it('doesn’t write over what has come there meanwhile', async () => {
