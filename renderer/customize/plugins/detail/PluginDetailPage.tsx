@@ -10,6 +10,7 @@ import { versionLabel } from '#core/versionOrder.ts'
 import { DetailBlock } from '#renderer/customize/connectors/detail/DetailBlock.tsx'
 import { DetailHead } from '#renderer/customize/place/DetailHead.tsx'
 import { DetailSheet } from '#renderer/customize/place/DetailSheet.tsx'
+import { BmhChip } from '#renderer/customize/plugins/review/BmhChip.tsx'
 import { BmhPreviewView } from '#renderer/customize/plugins/review/BmhPreviewView.tsx'
 import { ContentHashPin } from '#renderer/customize/plugins/review/ContentHashPin.tsx'
 import { PluginAdditionsList } from '#renderer/customize/plugins/review/PluginAdditionsList.tsx'
@@ -141,6 +142,7 @@ function Told({ detail, plugin, busy, onSwitch, onReview }: ToldProps) {
       <div className={styles.callout}>
         {state === null && <StatusLine state="ready" word={translate('plugins.reviewed')} />}
         {state !== null && <PluginReviewStateWord plugin={detail} />}
+        <BmhChip plugin={detail} />
         {state !== null && !pluginUnsupported(detail) && (
           <Button onClick={onReview}>
             {translate(state === 'needs_review' ? 'plugins.review_button' : 'plugins.review_again_button')}

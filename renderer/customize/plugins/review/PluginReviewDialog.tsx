@@ -15,6 +15,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { BmhChip } from './BmhChip.tsx'
 import { BmhPreviewView } from './BmhPreviewView.tsx'
 import { ContentHashPin } from './ContentHashPin.tsx'
 import { PluginAdditionsList } from './PluginAdditionsList.tsx'
@@ -142,7 +143,9 @@ function Reviewed({ detail }: { detail: PluginDetail }) {
   const bmh = pluginBmhPreview(detail)
   return (
     <>
-      <p className={styles.summary}>{[pluginAddsSummary(detail), ...platformLabels(platforms)].join(' · ')}</p>
+      <p className={styles.summary}>
+        {[pluginAddsSummary(detail), ...platformLabels(platforms)].join(' · ')} <BmhChip plugin={detail} />
+      </p>
       {/* First, so that nobody says yes before they have seen it. */}
       <div className={styles.card}>
         <PluginCanSection review={review} />
