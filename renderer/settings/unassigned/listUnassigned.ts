@@ -17,7 +17,7 @@ export interface UnassignedSession {
 }
 
 interface Known {
-  conversations: readonly Pick<RosterRow, 'id' | 'title' | 'group' | 'ended'>[]
+  conversations: readonly Pick<RosterRow, 'id' | 'title' | 'group' | 'ended' | 'folder'>[]
   summaries: SummaryIndex
   projects: readonly LocalProject[]
   homeId: string | null
@@ -38,7 +38,7 @@ export function listUnassignedSessions({
   return [...ids]
     .flatMap((id) => {
       const [row, summary] = [rows.get(id), summaries.get(id)]
-      const folder = summary?.workspace ?? null
+      const folder = summary?.workspace ?? row?.folder ?? null
       if (id === homeId || row?.group || summary?.archived || projectOf(folder)) return []
       return {
         id,

@@ -12,6 +12,8 @@ import { describeSession } from './session.ts'
 interface Given {
   state?: VuzezStateName
   group?: boolean
+  /** Where it works, if only the window knows it: the Engine's list is full. */
+  followedIn?: string
   [listed: string]: unknown
 }
 
@@ -27,9 +29,10 @@ function sessionsOf(given: Record<string, Given>) {
     },
     ...{ destinations: new Set<string>(), cloudIds: new Set(['lab']), computerLabels: new Map() },
   }
-  return Object.entries(given).map(([id, { state = 'resting', group = false, ...listed }], at) => {
+  return Object.entries(given).map(([id, { state = 'resting', group = false, followedIn: folder, ...listed }], at) => {
     const summary = summaryOf({ id, updated_at: new Date(1e12 - at).toISOString(), ...listed })
-    return describeSession(id, { id, title: id, group, row: rowStateOf(state) } as RosterRow, summary, around)
+    const row = { id, title: id, group, row: rowStateOf(state), ...(folder && { folder }) } as RosterRow
+    return describeSession(id, row, folder ? undefined : summary, around)
   })
 }
 
@@ -80,7 +83,12 @@ it.each<[string, Record<string, Given>, Partial<Arrangement>, string]>([
     'own: o | pier: a w | No folder: s | Temporary: t',
   ],
   ['by folder without folders', { s: at('/scratch') }, { grouping: 'repo' }, ': s'],
-  ['by project', { a: {}, b: at('/pier/deep') }, { grouping: 'project' }, 'Pier: b | No project: a'],
+  [
+    'by project',
+    { a: {}, b: at('/pier/deep'), c: { followedIn: '/dock' } },
+    { grouping: 'project' },
+    'Pier: b c | No project: a',
+  ],
   [
     'by environment',
     { a: on('lab'), b: on('gone'), c: {} },

@@ -112,7 +112,8 @@ export function describeSession(
     origin: summary?.origin ?? null,
     automation: summary?.origin === 'automation' || around.destinations.has(id),
     environment: local ? listingEnvironment(summary?.environment, around.cloudIds) : CLOUD_ENVIRONMENT,
-    folder: worktreeRepoRoot(summary?.workspace ?? (archived ? null : around.windowFolder)),
+    // The Engine's list ends somewhere, and a conversation that is followed knows its folder too.
+    folder: worktreeRepoRoot(summary?.workspace ?? followed?.folder ?? (archived ? null : around.windowFolder)),
     branch: local && summary ? worktreeBranchLabel(summary) : null,
     seat: threadExecutor(summary),
     sharedPlace: sharedPlace.filter(Boolean).join(' · ') || null,

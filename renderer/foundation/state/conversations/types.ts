@@ -25,6 +25,8 @@ export interface RosterRow {
   /** An agent from outside does the work. */
   agent: boolean
   project: string | null
+  /** Where it works on this computer, once it was read. */
+  folder?: string
   computerId: string | null
   /** Who works for it, and how: another text whenever one comes, asks or has ended. */
   helpers?: string
