@@ -64,10 +64,7 @@ interface TakenBack extends Pick<CallRecord, 'turn' | 'folder' | 'size'> {
 }
 
 /** For files that somebody has taken back: what they held before that. */
-export const keptBy = (
-  owner: Pick<CallRecord, 'thread' | 'call'>,
-  { at, steps, ...given }: TakenBack,
-): CallRecord => ({
+export const keptBy = (owner: Pick<CallRecord, 'thread' | 'call'>, { at, steps, ...given }: TakenBack): CallRecord => ({
   ...{ ...owner, ...given, began: at, ended: at, files: [], truncated: false },
   left: steps.map(({ path, before }) => ({ path, change: before ? 'modified' : 'deleted' })),
 })

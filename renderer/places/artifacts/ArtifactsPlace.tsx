@@ -81,10 +81,7 @@ export function ArtifactsPlace(): ReactNode {
       <MakeSomething />
       <section aria-label={translate('artifacts.results')}>
         {(!items || items.length > 0 || isFiltered) && (
-          <ArtifactControls
-            {...{ offered: kinds, count, filter, layout, setLayout }}
-            onFilter={setFilter}
-          />
+          <ArtifactControls {...{ offered: kinds, count, filter, layout, setLayout }} onFilter={setFilter} />
         )}
         <p className="unseen" aria-live="polite">
           {count === undefined ? isComing && translate('artifacts.loading') : translatePlural('artifacts.count', count)}

@@ -162,8 +162,11 @@ export function useMadeItems({ query, kinds: wanted }: ArtifactFilter): MadeItem
     [items, all],
   )
   const failed = [listing, search].filter(({ hasFailed }) => hasFailed)
+  function retry() {
+    for (const one of failed) one.retry?.()
+  }
   return {
     ...{ items, kinds, markOpened, isSearching: search.isUnderWay, hasFailed: failed.length > 0 },
-    retry: failed.some(({ retry }) => !retry) ? null : () => failed.forEach(({ retry }) => retry?.()),
+    retry: failed.some((one) => !one.retry) ? null : retry,
   }
 }

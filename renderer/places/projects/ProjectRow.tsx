@@ -8,6 +8,7 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CloseIcon, FolderIcon, MoreIcon, SettingsIcon } from '#renderer/kit/icons/icons.ts'
 import { ContextMenu, Menu, MenuDivider, MenuItem, MenuSection } from '#renderer/kit/menu/Menu.tsx'
+import { handsFocusToProjects } from './handFocus.ts'
 import styles from './projects.module.css'
 import type { ProjectWays } from './useProjectWays.ts'
 
@@ -23,7 +24,7 @@ export const ProjectRow = memo(function ProjectRow({ project, ways }: ProjectRow
   const others = folders.length > 1 ? ` (+${folders.length - 1})` : ''
   return (
     <ContextMenu menu={menu}>
-      <li className={styles.row}>
+      <li ref={handsFocusToProjects} className={styles.row}>
         <FolderIcon />
         <button
           type="button"

@@ -13,6 +13,7 @@ import { CountTicker } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
 import { setPlaceCreating } from '#renderer/shell/stores/place.ts'
 import { filterProjects } from './filterProjects.ts'
+import { handsFocusToProjects } from './handFocus.ts'
 import { ProjectRow } from './ProjectRow.tsx'
 import styles from './projects.module.css'
 import { AccountProjects } from './slots.ts'
@@ -81,7 +82,7 @@ export function ProjectsPage(): ReactNode {
       {found.length === 0 && asked.trim() !== '' && (
         <div className={styles.nothing} data-projects-no-matches="">
           <p role="status">{translate('sessions.no_matches')}</p>
-          <Button data-projects-reset-filter="" onClick={() => setFilter('')}>
+          <Button ref={handsFocusToProjects} data-projects-reset-filter="" onClick={() => setFilter('')}>
             {translate('sessions.reset_filters')}
           </Button>
         </div>
@@ -102,7 +103,7 @@ function FirstProject({ onAdd }: { onAdd(folder: string): void }) {
         {translate('projects.empty')}
       </p>
       {folders.length > 0 && (
-        <section>
+        <section ref={handsFocusToProjects}>
           <h2>{translate('projects.local.recent')}</h2>
           <ul data-projects-recent="">
             {folders.slice(0, 8).map((folder) => (

@@ -37,11 +37,15 @@ it('finds projects by all words of a filter, whatever they stand in', () => {
 
 it('makes the first project from a recent folder, and takes a removal back', async () => {
   await show([])
-  await button('pier').click()
+  button('pier').element().focus()
+  await userEvent.keyboard('{Enter}')
   await expect.poll(shown).toEqual(['pier'])
-  await button('More for pier').click()
+  await expect.element(button('pier')).toHaveFocus()
+  button('More for pier').element().focus()
+  await userEvent.keyboard('{Enter}')
   await choose('Remove from list')
   await expect.poll(names).toEqual([])
+  expect(document.activeElement?.closest('[data-place]')).not.toBeNull()
   await userEvent.keyboard('{ControlOrMeta>}z{/ControlOrMeta}')
   await expect.poll(shown).toEqual(['pier'])
 })

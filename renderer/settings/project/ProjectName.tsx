@@ -10,8 +10,11 @@ import { Input } from '#renderer/kit/field/Input.tsx'
 import { PencilIcon } from '#renderer/kit/icons/icons.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import type { SettingsProject } from '#renderer/settings/window/projects.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingsPageHeader } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import styles from './project.module.css'
+
+const handsFocusToTitle = handsFocusWithin('[data-project-settings]')
 
 /** Its title, in which it gets another name. One that isn't saved yet is still there when the person comes back. */
 export function ProjectName({ project: { id, name } }: { project: SettingsProject }): ReactNode {
@@ -55,7 +58,7 @@ export function ProjectName({ project: { id, name } }: { project: SettingsProjec
     )
   }
   return (
-    <form className={styles.rename} onSubmit={save}>
+    <form ref={handsFocusToTitle} className={styles.rename} onSubmit={save}>
       <Input
         autoFocus
         className={fields.box}

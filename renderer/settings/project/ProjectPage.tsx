@@ -17,6 +17,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { type SettingsProject, useSettingsProjects } from '#renderer/settings/window/projects.ts'
 import { MeasuredList } from '#renderer/shell/pieces/MeasuredList.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { CardActionRow, SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { offerUndo } from '#renderer/sidebar/actions/undo.ts'
 import { CustomizationsCard } from './CustomizationsCard.tsx'
@@ -40,7 +41,7 @@ function OneProject({ project }: { project: SettingsProject }) {
   const { visible, matches } = useSettingsWindow()
   const inventory = useInventory(project)
   return (
-    <div className={styles.page}>
+    <div className={styles.page} data-project-settings="">
       {/* Among what a search has found, each page is named by the window. */}
       {matches === null && <ProjectName project={project} />}
       {visible('project_folders') && <Folders project={project} />}
@@ -49,6 +50,8 @@ function OneProject({ project }: { project: SettingsProject }) {
     </div>
   )
 }
+
+const handsFocusToFolders = handsFocusWithin('[data-setting]')
 
 function Folders({ project }: { project: SettingsProject }) {
   const { api, host, go } = useSettingsWindow()
@@ -97,7 +100,7 @@ function Folders({ project }: { project: SettingsProject }) {
           label={translate('settings.section.project_folders')}
         >
           {folders.map((folder) => (
-            <li key={folder} className={styles.folder}>
+            <li key={folder} ref={handsFocusToFolders} className={styles.folder}>
               <FolderIcon />
               <bdi className="cut">{plainPath(pathBaseName(folder))}/</bdi>
               <span className={`cut ${styles.path}`} title={plainPath(folder)}>

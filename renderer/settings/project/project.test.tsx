@@ -35,6 +35,10 @@ it('keeps a half-written name while one is elsewhere', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Rename project' })).toHaveValue('Harbour')
   await userEvent.keyboard('{Enter}')
   await expect.poll(projects).toEqual(['Harbour: /w/pier /w/quay', 'Field: /w/field'])
+  await expect.element(button('Rename project')).toHaveFocus()
+  button('Remove quay from the project').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Remove pier from the project')).toHaveFocus()
 })
 
 it('asks before a project goes with its last folder, and can bring it back', async () => {
@@ -76,7 +80,8 @@ it('reads what an Engine has measured as far as it makes sense', () => {
   expect([measured.skills, measured.not_measured, isOverBudget(measured)]).toEqual([null, [], false])
   expect(isOverBudget({ ...measured, rules: { ...measured.rules, tokens: 21 } })).toBe(true)
   const [rule] = measured.rules.items
-  const left = (action: string) => isOverBudget({ ...measured, rules: { ...measured.rules, items: [{ ...rule!, action }] } })
+  const left = (action: string) =>
+    isOverBudget({ ...measured, rules: { ...measured.rules, items: [{ ...rule!, action }] } })
   expect([left('skipped'), left('untrusted')]).toEqual([true, false])
   expect([budgetPercentText(30, 20), budgetPercentText(3, 0)]).toEqual(['150.0%', '0.0%'])
 })
@@ -102,8 +107,10 @@ it('lists as other sessions only what no project holds', () => {
   ])
   const kept = parseLocalProjects('[{"folder":"/w/pier"},{"folder":"/scratch"}]')
   const shared = { id: 'g', title: 'g', group: true, ended: null }
+  // Older than all that the Engine lists.
+  const followed = { id: 'old', title: 'old', group: false, ended: null, folder: '/w/pier' }
   const found = listUnassignedSessions({
-    ...{ conversations: [shared], summaries, projects: kept, homeId: 'home', scratchFolder: '/scratch' },
+    ...{ conversations: [shared, followed], summaries, projects: kept, homeId: 'home', scratchFolder: '/scratch' },
   })
   expect(found.map(({ id, folder }) => `${id} ${folder}`)).toEqual(['eeee ', 'ccc ', 'bb x'])
 })

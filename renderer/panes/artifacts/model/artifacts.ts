@@ -155,7 +155,10 @@ function fileOfId(id: string | null, folder: string | null): { thread: string; p
   return thread !== undefined && path ? { thread, path: workspaceRelativePath(path, folder) ?? path } : null
 }
 
-const isAt = (path: string) => ({ target }: ArtifactItem) => 'path' in target && target.path === path
+const isAt =
+  (path: string) =>
+  ({ target }: ArtifactItem) =>
+    'path' in target && target.path === path
 
 /** With the one that was asked for, also when no call names it: a command has made it. */
 export function withAskedArtifact(
