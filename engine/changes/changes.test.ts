@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
+import { listMade } from '#engine/artifacts/made.ts'
 import { openAsks } from '#engine/threads/asks.ts'
 import { loadThread, saveThread } from '#engine/threads/threads.ts'
 import { ruleFile, ruleHeading } from '#engine/workspace/ruleFile.ts'
@@ -64,6 +65,9 @@ describe.each(['a repository', 'a folder of a repository', 'a plain folder'])('i
     expect(readFileSync(join(at.folder, 'a.txt'), 'utf8')).toBe('mine\ntwo\n')
     expect(readFileSync(join(at.folder, 'b.txt'), 'utf8')).toBe('b\n')
     expect(existsSync(join(at.folder, 'new é.txt'))).toBe(false)
+    const { signal } = new AbortController()
+    const made = await listMade(at.store, { search: '', kinds: new Set(), limit: 9, signal })
+    expect(made.map(({ path }) => path).sort()).toEqual(['a.txt', 'b.txt'])
     // What has gone on since stays.
     expect((await revert(a!)).status).toBe(409)
     expect((await at.changesOf(call)).files).toHaveLength(4)
