@@ -15,17 +15,19 @@ interface Fake {
   trusted: boolean
   token: string
   hosts: string[]
+  more: object
 }
 
 const fake = (name: string, fields: Partial<Fake> = {}): Fake => ({
-  ...{ name, enabled: false, trusted: false, token: 'one', hosts: [] },
+  ...{ name, enabled: false, trusted: false, token: 'one', hosts: [], more: {} },
   ...fields,
 })
 
-const told = ({ name, enabled, trusted, token, hosts }: Fake) => ({
+const told = ({ name, enabled, trusted, token, hosts, more }: Fake) => ({
   ...{ id: `user/${name}`, name, enabled, active: enabled, state: enabled ? 'enabled' : 'disabled' },
   ...{ trust_status: trusted ? 'trusted' : 'not-reviewed', staged: trusted, content_hash: hosts.join() || 'hash' },
   review: { token, network_hosts: hosts },
+  ...more,
 })
 
 const loop = {
@@ -181,6 +183,14 @@ test('"Not now" holds, even when it comes while the plugin is being turned on', 
   await button('Not now').click()
   go()
   await expect.poll(() => engine.deeds).toEqual(['trust', 'enable', 'disable'])
+})
+
+test('one for another harness says how much of it works, before it is turned on and after', async () => {
+  open(fake('notes', { more: { origin: 'bmh:notes', compatibility: 'partial' } }))
+  await button('Notes').first().click()
+  await expect.element(page.getByText('Compatible · Partly')).toBeVisible()
+  await button('Review').first().click()
+  await expect.element(dialog.getByText('Compatible · Partly')).toBeVisible()
 })
 
 test('a removal asked for elsewhere is confirmed here', async () => {
