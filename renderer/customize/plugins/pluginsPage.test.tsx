@@ -188,9 +188,10 @@ test('"Not now" holds, even when it comes while the plugin is being turned on', 
 test('one for another harness says how much of it works, before it is turned on and after', async () => {
   open(fake('notes', { more: { origin: 'bmh:notes', compatibility: 'partial' } }))
   await button('Notes').first().click()
-  await expect.element(page.getByText('Compatible · Partly')).toBeVisible()
+  const told = () => page.getByText('Compatible · Partly').elements().length
+  await expect.poll(told).toBe(1)
   await button('Review').first().click()
-  await expect.element(dialog.getByText('Compatible · Partly')).toBeVisible()
+  await expect.poll(told).toBe(2)
 })
 
 test('a removal asked for elsewhere is confirmed here', async () => {

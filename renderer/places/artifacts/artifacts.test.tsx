@@ -88,7 +88,7 @@ it('says that nothing matches only when that is known, and finds what is older t
   await expect.element(page.getByRole('button', { name: 'a.md', exact: true })).toBeVisible()
   await userEvent.fill(page.getByRole('searchbox'), 'tides')
   await expect.poll(() => searches.length).toBe(1)
-  expect([document.querySelector('[aria-live]')!.textContent, nothing.query()]).toEqual(['Loading artifacts…', null])
+  expect([page.getByText('Loading artifacts…').query(), nothing.query()]).toEqual([expect.any(HTMLElement), null])
   searches[0]!(refusal(500))
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => searches.length).toBe(2)

@@ -37,6 +37,7 @@ it('finds projects by all words of a filter, whatever they stand in', () => {
 
 it('makes the first project from a recent folder, and takes a removal back', async () => {
   await show([])
+  await expect.element(button('pier')).toBeVisible()
   button('pier').element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(shown).toEqual(['pier'])
