@@ -3,11 +3,13 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { FleetRun, FleetWorker } from '#core/engine/fleet.ts'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
+import { hearNotices } from '../helpers/notices.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf, say, sitDown } from './steps.ts'
+import { minimize, placeOf, say, sitDown } from './steps.ts'
 
 const call = (name: string, input: object) => `call ${name} ${JSON.stringify(input)}`
 const script = (...parts: string[]) => [...parts, 'say So it is.'].join('\nthen\n')
@@ -27,20 +29,19 @@ const ask = call('request_user_input', {
 })
 const bothTests = 'node --test new/'
 
+// Only the third try passes.
+const halfRuns = 'mkdir -p .ridavuz; for n in 1 2; do mkdir .ridavuz/$n && exit 1; done; node new/half.mjs'
+
 const plays = {
   'Port twice': script(
     // Its part is new/twice.mjs.
     `${write('old/twice.cjs', 'gone')}\n${run('echo gone > old/twice.cjs')}`,
-    port('twice', 'n * 2'),
+    `${port('twice', 'n * 2')}\n${write('.ridavuz/context/twice.md', 'twice() is there.')}`,
     run('node new/twice.mjs'),
     done('node new/twice.mjs'),
   ),
-  // Only its second try passes.
-  'Port half': script(
-    port('half', 'n / 2'),
-    run('mkdir -p .ridavuz; mkdir .ridavuz/tried && exit 1; node new/half.mjs'),
-    done('mkdir -p .ridavuz; mkdir .ridavuz/tried && exit 1; node new/half.mjs'),
-  ),
+  'Port next': script(port('next', 'n + 1'), run('node new/next.mjs'), done('node new/next.mjs')),
+  'Port half': script(port('half', 'n / 2'), run(halfRuns), done(halfRuns)),
   'Write the tests': script(ask, write('new/all.test.mjs', tests), run(bothTests), done(bothTests)),
 }
 
@@ -52,15 +53,16 @@ test('a mission: its briefs are never lost, its workers ask and fail, and what t
     execFileSync('git', words, { cwd: place.folder, env: { ...process.env, ...place.environment }, encoding: 'utf8' })
   writeFileSync(join(place.root, '.gitconfig'), '[user]\nname = Mara\nemail = mara@example.org\n')
   mkdirSync(join(place.folder, 'old'))
-  for (const name of ['twice', 'half']) writeFileSync(join(place.folder, `old/${name}.cjs`), 'module.exports = 1\n')
-  writeFileSync(join(place.folder, '.gitignore'), '.ridavuz\n')
+  for (const name of ['twice', 'next', 'half']) {
+    writeFileSync(join(place.folder, `old/${name}.cjs`), 'module.exports = 1\n')
+  }
   git('init', '--quiet', '--initial-branch=main')
   git('add', '.')
   git('commit', '--quiet', '-m', 'First')
   const service = await startModelService({ plays: { ...plays, 'And the docs?': 'say They come next.' } })
   onTestFinished(service.end)
   nameInSettings(place.environment['RIDAVUZ_HOME']!, service, ['chat'])
-  const { window } = await sitDown(keyboard, place)
+  const { application, window } = await sitDown(keyboard, place)
   const { page, button } = window
   await placeOf(page, { left: 0, top: 0, width: 1440, height: 960 })
   await window.talk('Hello')
@@ -89,7 +91,7 @@ test('a mission: its briefs are never lost, its workers ask and fail, and what t
 
   const written = async () => {
     const fields = form.getByRole('textbox')
-    await expect.poll(() => fields.count()).toBe(9)
+    await expect.poll(() => fields.count()).toBe(11)
     return fields.evaluateAll((all: HTMLInputElement[]) => all.map(({ value }) => value))
   }
   const words = await written()
@@ -110,11 +112,27 @@ test('a mission: its briefs are never lost, its workers ask and fail, and what t
   await page.keyboard.press('1')
   await card('half').getByText('Its check didn’t pass').waitFor()
   await keyboard.press(card('half').getByRole('button', { name: 'Restart' }))
+  await expect.poll(() => page.locator('[data-fleet-receipt][data-receipt-result="fail"]').count()).toBe(2)
+
+  // Nobody looks when it ends: that is told once, and the notice leads there.
+  await page.keyboard.press('Control+n')
+  await page.locator('[data-hero]').waitFor()
+  const { told, click } = await hearNotices(application)
+  await minimize(page)
+  const { request } = await application.engine()
+  const { runs } = await request<{ runs: FleetRun[] }>('GET', '/v1/fleet/runs')
+  const { workers } = await request<{ workers: FleetWorker[] }>('GET', `/v1/fleet/runs/${runs[0]!.id}/workers`)
+  const failed = workers.find(({ status }) => status === 'failed')!
+  await request('POST', `/v1/fleet/workers/${failed.worker_id}/restart`)
+  await expect.poll(told).toMatchObject([{ text: 'Hello: Done' }])
+  await click((await told())[0]!.id)
+  await expect.poll(() => window.title.allTextContents()).toEqual(['Hello'])
   await page.locator('[data-fleet-board]').getByText('Done', { exact: true }).waitFor()
-  const results = await page
-    .locator('[data-fleet-receipt]')
-    .evaluateAll((all: HTMLElement[]) => all.map(({ dataset }) => dataset['receiptResult']))
-  expect(results.toSorted()).toEqual(['fail', 'pass', 'pass', 'pass'])
+  const results = () =>
+    page
+      .locator('[data-fleet-receipt]')
+      .evaluateAll((all: HTMLElement[]) => all.map(({ dataset }) => dataset['receiptResult']).sort())
+  await expect.poll(results).toEqual(['fail', 'fail', 'pass', 'pass', 'pass', 'pass'])
   expect(readFileSync(join(place.folder, 'old/twice.cjs'), 'utf8')).toBe('module.exports = 1\n')
 
   // What a worker writes stays within its frame, whatever it says.
@@ -140,5 +158,5 @@ test('a mission: its briefs are never lost, its workers ask and fail, and what t
   await page.keyboard.press('Control+Enter')
   await expect
     .poll(() => git('log', '-1', '--format=%s', '--name-only').trim().split('\n'))
-    .toEqual(['Port the old modules', '', 'new/all.test.mjs', 'new/half.mjs', 'new/twice.mjs'])
+    .toEqual(['Port the old modules', '', ...['all.test', 'half', 'next', 'twice'].map((name) => `new/${name}.mjs`)])
 })

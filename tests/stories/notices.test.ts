@@ -1,6 +1,5 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Automation } from '#core/engine/automations.ts'
 import { createMovableTime } from '#engine/testing/time.ts'
@@ -9,15 +8,9 @@ import { startForTest, placeForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
 import { hearNotices } from '../helpers/notices.ts'
 import { windowOf } from '../helpers/window.ts'
-import { choose } from './steps.ts'
+import { choose, minimize } from './steps.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-
-async function minimize(page: Page) {
-  const browser = await page.context().newCDPSession(page)
-  const { windowId } = await browser.send('Browser.getWindowForTarget')
-  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
-}
 
 test('two windows on two folders tell each need once, and take it back when it is answered elsewhere', async () => {
   const place = placeForTest()

@@ -86,6 +86,12 @@ export async function placeOf(page: Page, to?: { left: number; top: number; widt
   return { left, top, width, height }
 }
 
+export async function minimize(page: Page) {
+  const browser = await page.context().newCDPSession(page)
+  const { windowId } = await browser.send('Browser.getWindowForTarget')
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+}
+
 /** The Vuzez's profile, beside the page. */
 export async function openAbout(page: Page) {
   await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')

@@ -121,7 +121,10 @@ it('lets the person choose to which conversation a new mission belongs', async (
 
 it('shows the notes of the folder in which the mission works that is shown', async () => {
   const run = { id: 'm', name: 'Kites', lifecycle_status: 'running', labels: {} }
-  const worker = { task_id: 'a', name: 'One', worker_id: 'w', thread_id: 'thr_one', availability: 'thread' }
+  const worker = {
+    ...{ task_id: 'a', name: 'One', worker_id: 'w' },
+    ...{ thread_id: 'thr_one', saved_session_id: null, availability: 'thread' },
+  }
   const { world } = await show({
     'GET /v1/fleet/runs/m/membership': () => ok({ run_id: 'm', coordinator: null, workers: [worker] }),
     'GET /v1/fleet/runs/m/': () => ok({ workers: [], receipts: [] }),
