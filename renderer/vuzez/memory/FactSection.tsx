@@ -62,6 +62,12 @@ export function FactSection(props: FactSectionProps): ReactNode {
     setWriting(null)
   }
 
+  /** The words may be gone on with in the other section. */
+  function leave() {
+    close()
+    setOpened(null)
+  }
+
   /** It closes at once. What couldn't be saved is there again. */
   async function save(id: string, run: () => Promise<boolean>) {
     close()
@@ -92,7 +98,7 @@ export function FactSection(props: FactSectionProps): ReactNode {
                 isLost={isLost}
                 label={translate('your_vuzez.memory.edit_label')}
                 labelHidden
-                onClose={close}
+                onClose={leave}
                 onSave={(text) =>
                   save(fact.id, () => (isLost ? actions.bringBack(fact, text) : actions.edit(fact, text)))
                 }

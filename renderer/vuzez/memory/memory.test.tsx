@@ -163,6 +163,7 @@ test('words that were left about a fact are seen, also once it is forgotten, and
   dispatchEvent(new Event('focus'))
   await expect.poll(texts).toEqual(['Likes hills'])
   await page.getByRole('listitem').filter({ hasText: 'Likes the sea in winter' }).getByRole('button').click()
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.poll(texts).toEqual(['Likes hills', 'Likes the sea in winter'])
   expect(rows()[1]!.closest('[data-memory-section]')).toHaveAttribute('data-memory-section', 'learned')
