@@ -27,6 +27,7 @@ import { createModels } from './models/models.ts'
 import { createAttempts } from './signIn/attempts.ts'
 import { lookRoutes } from './signIn/look.ts'
 import { signInPages } from './signIn/pages.ts'
+import { createSeal } from './store/seal.ts'
 import { openStore } from './store/store.ts'
 
 export interface PlatformOptions {
@@ -59,10 +60,11 @@ export async function startPlatform({
   log = console.error,
 }: PlatformOptions = {}) {
   const store = openStore(folder)
+  const seal = createSeal(folder)
   const people = createPeople(store)
   const sessions = createSessions({ store, people, clock, accessMs })
   const conversations = createConversations({ store, people, clock })
-  const environments = createEnvironments({ store, now: conversations.now })
+  const environments = createEnvironments({ store, seal, now: conversations.now })
   const computers = createComputers({ store, clock, launch, folder, log })
   const talk = createTalk({ store, people, clock, conversations, computers, log })
   const files = createFiles({ store, conversations, computers })

@@ -1,38 +1,53 @@
 /** What a person's cloud computers are made of. Everybody begins with one that is empty. */
 import { randomUUID } from 'node:crypto'
+import { ENVIRONMENT_LIMITS as limits } from '#core/records/environments.ts'
 import type { Person } from '#platform/account/people.ts'
+import type { Seal } from '#platform/store/seal.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { EnvironmentForm, Setup } from './form.ts'
 
-export interface Environment {
+export interface Variable {
+  secret: boolean
+  /** Counts its values. */
+  version: number
+  bytes: number
+  sealed: string
+}
+
+export interface Environment extends Setup {
   id: string
   owner: string
   name: string
   revision: number
   is_default: 0 | 1
   archived: 0 | 1
-  repositories: { repo: string; branch: string | null }[]
+  variables: Record<string, Variable>
   createdAt: string
   updatedAt: string
 }
 
 export type Environments = ReturnType<typeof createEnvironments>
 
-type Row = Omit<Environment, 'repositories' | 'createdAt' | 'updatedAt'> & { json: string }
+type Row = Pick<Environment, 'id' | 'owner' | 'name' | 'revision' | 'is_default' | 'archived'> & { json: string }
 
 const columns = 'id, owner, name, revision, is_default, archived, json'
+const mostBytes = 256 * 1024
+const empty = { repositories: [], script: '', variables: {} }
 
-export function createEnvironments({ store, now }: { store: Store; now(): string }) {
-  const read = ({ json, ...row }: Row): Environment => ({ ...row, ...JSON.parse(json) })
+export function createEnvironments({ store, seal, now }: { store: Store; seal: Seal; now(): string }) {
+  const read = ({ json, ...row }: Row): Environment => ({ ...row, ...empty, ...JSON.parse(json) })
 
   function load(id: string, { id: owner }: Pick<Person, 'id'>) {
     const row = store.get<Row>(`select ${columns} from environments where id = ? and owner = ?`, id, owner)
     return row ? read(row) : null
   }
 
-  function add(owner: Person, { name, repositories }: Pick<Environment, 'name' | 'repositories'>): Environment {
+  type Fields = Setup & Pick<Environment, 'name' | 'variables'>
+
+  function add(owner: Person, { name, ...fields }: Fields): Environment {
     const id = randomUUID()
     const isFirst = !store.get('select 1 as some from environments where owner = ? and archived = 0', owner.id)
-    const json = JSON.stringify({ repositories, createdAt: now(), updatedAt: now() })
+    const json = JSON.stringify({ ...fields, createdAt: now(), updatedAt: now() })
     store.run(
       'insert into environments (id, owner, name, revision, is_default, json) values (?, ?, ?, 1, ?, ?)',
       ...[id, owner.id, name, Number(isFirst), json],
@@ -46,7 +61,7 @@ export function createEnvironments({ store, now }: { store: Store; now(): string
     of(owner: Person): Environment[] {
       return store.write(() => {
         const isNew = !store.get('select 1 as some from environments where owner = ?', owner.id)
-        if (isNew) add(owner, { name: 'Scratch', repositories: [] })
+        if (isNew) add(owner, { name: 'Scratch', ...empty })
         return store
           .all<Row>(`select ${columns} from environments where owner = ? and archived = 0 order by n`, owner.id)
           .map(read)
@@ -57,9 +72,23 @@ export function createEnvironments({ store, now }: { store: Store; now(): string
         'select 1 as some from environments where owner = ? and name = ? and archived = 0 and id <> ?',
         ...[id, name, except],
       ) !== undefined,
-    change({ id, owner, revision, createdAt }: Environment, fields: Pick<Environment, 'name' | 'repositories'>) {
-      const { name, repositories } = fields
-      const json = JSON.stringify({ repositories, createdAt, updatedAt: now() })
+    /** The variables as a form leaves them; in a word what is too much. */
+    variablesAfter({ set, clear }: EnvironmentForm, before: Environment['variables'] = {}) {
+      const kept = Object.entries(before).filter(([name]) => !clear.includes(name))
+      const after = new Map(kept)
+      for (const [name, { value, secret }] of set) {
+        const version = (after.get(name)?.version ?? 0) + 1
+        after.set(name, { secret, version, bytes: Buffer.byteLength(value), sealed: seal.seal(value) })
+      }
+      if (after.size > limits.variablesMax) return 'variables_too_many'
+      const bytes = [...after.values()].reduce((sum, one) => sum + one.bytes, 0)
+      return bytes > mostBytes ? 'variables_too_large' : Object.fromEntries(after)
+    },
+    /** What commands on its computers find in their environment. */
+    valuesOf: ({ variables }: Environment): { name: string; value: string; secret: boolean }[] =>
+      Object.entries(variables).map(([name, { secret, sealed }]) => ({ name, secret, value: seal.open(sealed) })),
+    change({ id, owner, revision, createdAt }: Environment, { name, ...fields }: Fields) {
+      const json = JSON.stringify({ ...fields, createdAt, updatedAt: now() })
       store.run('update environments set name = ?, revision = ?, json = ? where id = ?', name, revision + 1, json, id)
       return load(id, { id: owner })!
     },

@@ -1,7 +1,9 @@
 /** A person's environments as they see and change them. */
+import { availableParallelism, totalmem } from 'node:os'
 import type { Computers } from '#platform/computers/computers.ts'
 import { type Answer, type Asked, ifMatch, notFound, ok, problem, type Route } from '#platform/http/route.ts'
 import type { Environment, Environments } from './environments.ts'
+import { readEnvironmentForm, theSize } from './form.ts'
 
 export interface EnvironmentRoutesNeeds {
   environments: Environments
@@ -9,34 +11,39 @@ export interface EnvironmentRoutesNeeds {
 }
 
 const most = 50
-const sizes = [{ id: 'small', label: 'Small', cpu: null, memoryGb: null, available: true }]
+/** Nothing keeps a cloud computer from using all that this one has. */
+const sizes = [
+  {
+    ...{ id: theSize, label: 'Small', available: true },
+    ...{ cpu: availableParallelism(), memoryGb: Math.round(totalmem() / 2 ** 30) },
+  },
+]
 
 export function environmentRoutes({ environments, computers }: EnvironmentRoutesNeeds): Route[] {
-  const shown = ({ id, name, revision, repositories, createdAt, updatedAt }: Environment) => ({
-    ...{ id, kind: 'environment', label: name, revision, size: 'small', sizes, repositories },
-    ...{ setup: { script: '' }, variables: [], network: { preset: 'open', domains: [] } },
-    ...{ warmStart: { state: 'none' }, idleSleepMinutes: 10, lifecycle: null },
+  const shown = ({ id, name, revision, repositories, script, variables, createdAt, updatedAt }: Environment) => ({
+    ...{ id, kind: 'environment', label: name, revision, size: theSize, sizes, repositories, setup: { script } },
+    variables: Object.entries(variables).map(([name, { secret, version }]) => ({
+      ...{ name, kind: secret ? 'secret' : 'env', set: true, version },
+    })),
+    ...{
+      network: { preset: 'open', domains: [] },
+      warmStart: { state: 'none' },
+      idleSleepMinutes: 10,
+      lifecycle: null,
+    },
     ...{ actions: { save: { allowed: true }, testSetup: { allowed: false } }, createdAt, updatedAt },
   })
 
-  const refusal = (code: string): Answer => problem(422, code, { details: { problems: [{ code, field: '' }] } })
-
   /** What a form says, or what is wrong with it. */
   function readForm({ person, body }: Asked, own?: Environment) {
-    const name = typeof body.name === 'string' ? body.name.trim() : ''
-    if (!name || name.length > 200 || /[\r\n]/.test(name)) return refusal('environment_name_invalid')
+    const form = readEnvironmentForm(body)
+    if ('status' in form) return form
+    const { name, repositories, script } = form
     if (environments.isNamed(person, name, own?.id)) return problem(409, 'environment_name_taken')
-    // Nothing is taken that its computers wouldn't heed.
-    const { repositories = [], setup, variables, network, size } = body as Record<string, Record<string, unknown>>
-    const isPlain =
-      (!setup?.script || setup.script === '') &&
-      Object.keys(variables?.set ?? {}).length === 0 &&
-      (!network || network.preset === 'open') &&
-      Array.isArray(repositories) &&
-      repositories.length === 0
-    if (!isPlain) return problem(422, 'computer_environment_unsupported')
-    if (size && (size as unknown) !== 'small') return problem(422, 'computer_size_unavailable')
-    return { name, repositories: [] }
+    const variables = environments.variablesAfter(form, own?.variables)
+    if (typeof variables !== 'string') return { name, repositories, script, variables }
+    const code = `environment_${variables}`
+    return problem(422, code, { details: { problems: [{ code, field: 'variables' }] } })
   }
 
   const within = (act: (asked: Asked, environment: Environment) => Answer | Promise<Answer>) => (asked: Asked) => {

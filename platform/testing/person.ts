@@ -45,3 +45,17 @@ export async function signInAs(name: string, platform: string): Promise<Bundle> 
   const code = new URL(to!).searchParams.get('code')
   return (await post('/api/desktop/auth/token', { ...who, code, codeVerifier })).auth
 }
+
+/** Signs somebody in and asks in their name, as the host does for them. */
+export async function callerFor(name: string, platform: string) {
+  const { accessToken } = await signInAs(name, platform)
+  return async function ask(method: string, path: string, body?: object, headers: Record<string, string> = {}) {
+    const answer = await fetch(platform + path, {
+      method,
+      headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json', ...headers },
+      ...(body && { body: JSON.stringify(body) }),
+    })
+    // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+    return { status: answer.status, ...((await answer.json()) as any) }
+  }
+}

@@ -1,5 +1,6 @@
 /** Reads and changes a person's environments, and begins conversations in them. */
 import { z } from '#core/schema.ts'
+import { ENVIRONMENT_LIMITS } from '#core/records/environments.ts'
 import { isRecord, orNull, read, record, someWords } from '#core/records/open.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
@@ -145,16 +146,6 @@ export interface EnvironmentForm {
   set: Record<string, { value: string; secret: boolean }>
   clear: string[]
 }
-
-export const ENVIRONMENT_LIMITS = {
-  nameMaxChars: 200,
-  repositoriesMax: 10,
-  setupScriptMaxBytes: 65_536,
-  variablesMax: 100,
-  variableNameMaxChars: 128,
-  variableValueMaxBytes: 32_768,
-  domainsMax: 100,
-} as const
 
 const limits = ENVIRONMENT_LIMITS
 const bytesUpTo = (most: number) =>
