@@ -32,6 +32,7 @@ export interface ThisBuild extends Build {
   /** Where its updates come from: the address of a folder, and the public key that they are signed with. */
   updates?: { url: string; key: string }
   reviewAction?: string | undefined
+  addresses?: AppInfo['addresses']
   /** There is a platform for those who have it: only then can they sign in. */
   accounts?: boolean
 }
@@ -45,12 +46,18 @@ export function readBuild(
   const platform = (['darwin', 'win32', 'linux'] as const).find((one) => one === system) ?? 'other'
   const note = readOwnFile(join(folder, 'build.json'))
   if (note === null) {
-    const reviewAction = environment.RIDAVUZ_REVIEW_ACTION
-    return { packaged: false, resources: null, name: 'Ridavuz', version, platform, reviewAction }
+    const {
+      RIDAVUZ_REVIEW_ACTION: reviewAction,
+      RIDAVUZ_REGISTRY_URL: registry,
+      RIDAVUZ_SHOPS_DOMAIN: shops,
+      RIDAVUZ_WEB_URL: web,
+    } = environment
+    const addresses = { registry, shops, web }
+    return { packaged: false, resources: null, name: 'Ridavuz', version, platform, reviewAction, addresses }
   }
-  const { name, updates, reviewAction, accounts } = JSON.parse(note) as Pick<
+  const { name, updates, reviewAction, addresses, accounts } = JSON.parse(note) as Pick<
     ThisBuild,
-    'name' | 'updates' | 'reviewAction' | 'accounts'
+    'name' | 'updates' | 'reviewAction' | 'addresses' | 'accounts'
   >
   return {
     packaged: true,
@@ -60,6 +67,7 @@ export function readBuild(
     platform,
     updates,
     reviewAction,
+    addresses,
     accounts: accounts === true,
   }
 }

@@ -41,7 +41,7 @@ export function createAppPrefs({ userData, build }: AppPrefsNeeds) {
     return { ...next }
   }
 
-  const { version, packaged, platform, reviewAction } = build
+  const { version, packaged, platform, reviewAction, addresses } = build
   return {
     readAppPrefs,
     writeAppPrefs,
@@ -51,7 +51,7 @@ export function createAppPrefs({ userData, build }: AppPrefsNeeds) {
     handlers: {
       'vl:app-prefs-get': readAppPrefs,
       'vl:app-prefs-set': (_, patch) => writeAppPrefs(patch),
-      'vl:app-info': () => ({ version, packaged, platform, reviewAction }),
+      'vl:app-info': () => ({ version, packaged, platform, reviewAction, addresses }),
     } satisfies Partial<Handlers<WindowContext>>,
   }
 }

@@ -1,5 +1,6 @@
 /** What belongs to the application rather than to the agent. The host keeps it, so none of it needs an Engine. */
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
+import { useAppInfo } from '#renderer/foundation/page/useAppInfo.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -16,8 +17,8 @@ import { UpdateRows } from './UpdateRows.tsx'
 
 export function ApplicationPage(): ReactNode {
   useLocale()
-  const { visible } = useSettingsWindow()
-  const version = useVersion()
+  const { visible, api, host } = useSettingsWindow()
+  const version = useAppInfo(api)?.version ?? host.update?.current ?? null
   const hasVersion = version !== null && visible('app_version')
   return (
     <>
@@ -35,20 +36,6 @@ export function ApplicationPage(): ReactNode {
       </AdvancedRows>
     </>
   )
-}
-
-function useVersion(): string | null {
-  const { api, host } = useSettingsWindow()
-  const [version, setVersion] = useState<string | null>(null)
-  useEffect(() => {
-    let isWanted = true
-    api.appInfo?.().then(
-      (info) => isWanted && setVersion(info.version),
-      () => {},
-    )
-    return () => void (isWanted = false)
-  }, [api])
-  return version ?? host.update?.current ?? null
 }
 
 const VersionRow = ({ version }: { version: string }) => (

@@ -1,11 +1,11 @@
 /** Where a person reports a problem, or says what they would like. The palette store holds who asks for it. */
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
-import type { HostApi } from '#core/bridge/hostApi.ts'
 import { hasSupport } from '#core/support.ts'
 import { composerStore, draftScope, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { useAppInfo } from '#renderer/foundation/page/useAppInfo.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -49,7 +49,7 @@ function FeedbackDialog({ first }: { first: FeedbackCategory }) {
   /** Null until the person has chosen: then a problem comes with them. */
   const [wantsDiagnostics, setWantsDiagnostics] = useState<boolean | null>(null)
   const [hasFailed, setFailed] = useState(false)
-  const version = useVersion(api) ?? state.update?.current
+  const version = useAppInfo(api)?.version || state.update?.current
   const [report, setReport] = useState(() => recoveryReport(state, null, undefined, version))
   const includes = wantsDiagnostics ?? category === 'problem'
 
@@ -131,19 +131,4 @@ function FeedbackDialog({ first }: { first: FeedbackCategory }) {
       </div>
     </ModalDialog>
   )
-}
-
-function useVersion(api: HostApi): string | null {
-  const [version, setVersion] = useState<string | null>(null)
-  useEffect(() => {
-    let isOver = false
-    api.appInfo?.().then(
-      (info) => isOver || setVersion(info.version || null),
-      () => {},
-    )
-    return () => {
-      isOver = true
-    }
-  }, [api])
-  return version
 }

@@ -8,6 +8,18 @@ export interface AppInfo {
   platform: 'darwin' | 'win32' | 'linux' | 'other'
   /** "owner/name" of the action by which repositories at the code host have their pull requests reviewed. */
   reviewAction?: string | undefined
+  /** What leads to a missing one isn't offered. */
+  addresses?: OutsideAddresses | undefined
+}
+
+/** Of services that belong to the program, or that it works with. */
+export interface OutsideAddresses {
+  /** The website of the public registry of tool servers. */
+  registry?: string | undefined
+  /** The domain that all shops are below. */
+  shops?: string | undefined
+  /** The application on the web. */
+  web?: string | undefined
 }
 
 export const UpdateCommand = z.discriminatedUnion('op', [

@@ -1,8 +1,9 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { isRepoName } from '#core/pullRequests/names.ts'
 import { useOpenFolder } from '#renderer/composer/home/useRecentFolders.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
+import { useAppInfo } from '#renderer/foundation/page/useAppInfo.ts'
 import { pathWithin, samePath } from '#renderer/foundation/page/paths.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { pathBaseName } from '#renderer/foundation/state/list/folders.ts'
@@ -16,19 +17,8 @@ const ReviewSetupDialog = lazyPart(async () => (await import('./ReviewSetupDialo
 
 /** "owner/name" of the action that reviews; null as long as none is known. */
 export function useReviewAction(): string | null {
-  const api = useHost(({ api }) => api)
-  const [action, setAction] = useState<string | null>(null)
-  useEffect(() => {
-    let isOver = false
-    api.appInfo?.().then(
-      ({ reviewAction }) => isOver || setAction(isRepoName(reviewAction ?? '') ? reviewAction! : null),
-      () => {},
-    )
-    return () => {
-      isOver = true
-    }
-  }, [api])
-  return action
+  const { reviewAction = '' } = useAppInfo(useHost(({ api }) => api)) ?? {}
+  return isRepoName(reviewAction) ? reviewAction : null
 }
 
 /** The repository that the window's folder lies in, else the first on this computer. */
