@@ -30,6 +30,11 @@ export const invalidRefusal = { ok: false, refusal: { status: 0, code: 'invalid'
 /** The answer is meant for them alone: if somebody else has signed in meanwhile, it isn't asked for. */
 export const asPerson = (person: string | null | undefined) => (person ? { accountId: person } : {})
 
+/** Asks all that it is given to ask for one person alone. */
+export const asAccount = (host: PlatformHost, person: string): PlatformHost => ({
+  request: (envelope) => host.request({ accountId: person, ...envelope }),
+})
+
 const firstWords = (values: readonly unknown[]) =>
   values.find((value): value is string => typeof value === 'string' && value !== '') ?? null
 

@@ -132,12 +132,12 @@ export function readCloudEnvironment(value: unknown): CloudEnvironment | null {
 }
 
 const VmEntry = record(() => ({
-  computerId: z.unknown().transform(visibleComputerId),
+  computerId: anything.transform(visibleComputerId),
   environmentId: orNull(Id),
   branch: orNull(z.string().max(255)),
   size: orElse(Size, 'small'),
   state: ComputerStateWord,
-  lastUsedAt: z.unknown().transform(readTimestamp),
+  lastUsedAt: anything.transform(readTimestamp),
 }))
 
 export interface EnvironmentVm {

@@ -88,11 +88,11 @@ export const computerStates = ['running', 'starting', 'preserving', 'saved', 're
 export type ComputerState = (typeof computerStates)[number]
 export const ComputerStateWord = z.enum(computerStates).catch('none')
 
-const lifecycleCode = z.unknown().transform((value) => platformCode(value) ?? 'unknown')
+const lifecycleCode = anything.transform((value) => platformCode(value) ?? 'unknown')
 const Lifecycle = record(() => ({
   state: ComputerStateWord,
   savedAt: anything,
-  computerId: z.unknown().transform(visibleComputerId),
+  computerId: anything.transform(visibleComputerId),
   failure: orNull(record(() => ({ code: lifecycleCode, retryable: flagOrFalse, diskLost: flagOrFalse }))),
   workLost: orNull(record(() => ({ code: lifecycleCode }))),
   preservationFailure: orNull(record(() => ({ code: lifecycleCode }))),

@@ -12,7 +12,7 @@ import { latest } from '#renderer/foundation/latest.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import { askPlatform, isComputerRuntimeUnavailable, type PlatformHost } from './call.ts'
+import { asAccount, askPlatform, isComputerRuntimeUnavailable, type PlatformHost } from './call.ts'
 import { waitForComputer, type WaitOptions } from './computers.ts'
 import type { CloudEnvironment, EnvironmentVm } from './environmentRecords.ts'
 import {
@@ -219,7 +219,7 @@ async function act<Value>(
   isAlwaysNews = false,
 ): Promise<EnvironmentActionResult<Value>> {
   if (!bound) return signedOut
-  const result = await ask(bound.host)
+  const result = await ask(asAccount(bound.host, bound.person))
   if (result.ok || isAlwaysNews) void refreshPlaces()
   if (result.ok) return result
   const { gate, revision } = result.refusal

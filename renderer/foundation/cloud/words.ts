@@ -1,12 +1,22 @@
 /** How cloud computers are doing, in the person's words. */
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import type { EnvironmentRowState } from './board.ts'
 import type { CloudComputer, ComputerTrouble } from './records.ts'
 
 export function computerStateWord({ heat, trouble }: Pick<CloudComputer, 'heat' | 'trouble'>): string {
   if (heat !== 'cold') return translate(heat === 'hot' ? 'state.ready' : 'state.starting')
   return translate(trouble ? 'state.needs_attention' : 'state.off')
 }
+
+const heats = {
+  hot: 'state.ready',
+  warming: 'state.starting',
+  cold: 'state.off',
+  failed: 'state.couldnt_start',
+} as const satisfies Record<EnvironmentRowState['state'], TextKey>
+
+export const heatWord = (state: EnvironmentRowState['state']): string => translate(heats[state])
 
 const lost: Partial<Record<ComputerTrouble['kind'], TextKey>> = {
   files_lost: 'env.files_lost',
