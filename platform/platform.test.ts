@@ -166,6 +166,49 @@ test('whatever is killed, each message is heard once, in order, and what was cut
   expect(cursors).toEqual([...new Set(cursors)].sort((a, b) => a - b))
 }, 180_000)
 
+test('the agent may do what the owner has chosen for all conversations, from that moment on', async () => {
+  const { person } = around(await (await testCloud()).start())
+  const ada = await person('Ada')
+  const { id, computerId } = await ada.ask('POST', '/v1/threads', {})
+  await ada.ask('POST', `/api/computers/${computerId}/start`, {})
+  const choose = (profile: string) =>
+    ada.ask('PATCH', '/api/policy-settings', { scope: 'account', settings: { profile } })
+  const say = (prompt: string) =>
+    ada.ask('POST', `/v1/threads/${id}/computer`, {
+      operation: { kind: 'turn', request: { prompt, operation_key: prompt } },
+    })
+  const { heard } = ada.follow(id)
+  const happened = (name: string) => heard.filter(({ data }) => does(data) === name).length
+
+  await say('hang until asked')
+  await vi.waitFor(() => expect(happened('turn.started')).toBe(1))
+  expect(await choose('everything')).toMatchObject({ status: 422 })
+  expect(await choose('full_access')).toMatchObject({ policySettings: { account: { profile: 'full_access' } } })
+  const there = async () => (await ada.ask('GET', `/v1/threads/${id}/computer`)).result
+  await vi.waitFor(async () => expect((await there()).thread.permission_posture).toBe('full_access'))
+  const stop = { kind: 'stop', request: { turnId: (await there()).turns.at(-1).id } }
+  await ada.ask('POST', `/v1/threads/${id}/computer`, { operation: stop })
+  await say('approve one')
+  await vi.waitFor(() => expect(happened('turn.completed')).toBe(2))
+  await choose('ask')
+  await say('approve two')
+  await vi.waitFor(() => expect(happened('approval.required')).toBe(1))
+  const { items } = await ada.ask('GET', '/v1/work/account')
+  expect(items).toMatchObject([{ threadId: id, needsYou: { total: 1 }, session: { engine: { status: 'running' } } }])
+})
+
+test('an account lists each of its conversations once, page by page', async () => {
+  const { person } = await start()
+  const ada = await person('Ada')
+  const ids: string[] = []
+  for (let more = 0; more < 60; more++) ids.push((await ada.ask('POST', '/v1/threads', {})).id)
+  const first = await ada.ask('GET', '/v1/work/account')
+  const second = await ada.ask('GET', `/v1/work/account?cursor=${first.nextCursor}`)
+  const listed = [...first.items, ...second.items].map(({ threadId }) => threadId)
+  expect([first.items.length, second.hasMore]).toEqual([50, false])
+  expect(listed.sort()).toEqual(ids.sort())
+})
+
 test('a person sees who asks, can say no, and nobody else can ask in this name', async () => {
   const { platform } = await start()
   const secret = (letter: string) => letter.repeat(43)
@@ -238,6 +281,9 @@ test('an account ends after its thirty days, with all that was only this personâ
   expect([people.map(({ userId }: { userId: string }) => userId), existsSync(disk)]).toEqual([['ben'], false])
   await platform.stop()
   expect(readFileSync(join(folder, 'platform.db')).includes('Secret')).toBe(false)
+  mkdirSync(disk)
+  await (await start({ folder })).platform.stop()
+  expect(existsSync(disk)).toBe(false)
 })
 
 test('a ticket spends until it has reached its limit, goes on when it may, and is done in the end', async () => {

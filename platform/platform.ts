@@ -6,7 +6,9 @@ import type { AddressInfo } from 'node:net'
 import { type Clock, systemClock } from '#core/clock.ts'
 import { endAccounts } from './account/ends.ts'
 import { createPeople } from './account/people.ts'
+import { rightsRoutes } from './account/rights.ts'
 import { accountRoutes } from './account/routes.ts'
+import { accountWorkRoutes } from './account/work.ts'
 import { createSessions } from './account/sessions.ts'
 import { createComputers } from './computers/computers.ts'
 import { createFiles } from './computers/files.ts'
@@ -89,6 +91,8 @@ export async function startPlatform({
       ...signInPages({ people, attempts }),
       ...lookRoutes(look),
       ...accountRoutes({ store, people, sessions, clock }),
+      ...accountWorkRoutes({ conversations, environments, computers, talk }),
+      ...rightsRoutes({ people, changed: (person) => store.afterwards(() => talk.bind(person)) }),
       ...conversationRoutes({ store, conversations, workplace, clock }),
       ...inviteRoutes({ store, conversations, clock }),
       ...files.routes,

@@ -1,16 +1,24 @@
 /** Who has an account. Anybody gets one by saying their name: this platform knows no passwords. */
 import type { Store } from '#platform/store/store.ts'
 
+/** What the agent may do without asking, as Engines call it. */
+export const rights = ['ask', 'accept_edits', 'full_access'] as const
+export type Rights = (typeof rights)[number]
+
 export interface Person {
   id: string
   name: string
   email: string
   org?: string
   preferences: { productTelemetryEnabled: boolean }
+  /** In their cloud conversations. */
+  rights?: Rights
   deletion?: { status: 'scheduled' | 'canceled'; hardDeleteAt?: string }
 }
 
 export type People = ReturnType<typeof createPeople>
+
+export const rightsOf = (person: Person | null): Rights => person?.rights ?? 'ask'
 
 const someone = (id: string, name: string, org?: string): Person => ({
   id,

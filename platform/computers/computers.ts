@@ -3,7 +3,7 @@
  * with all that it holds; only when somebody stops it, or too many run, does its Engine end.
  */
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
@@ -78,6 +78,13 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
     const own = join(folder!, 'computers', id)
     return { home: join(own, 'home'), engine: join(own, 'engine'), files: join(own, 'files') }
   }
+
+  function eraseAll(id: string) {
+    if (folder) rmSync(join(folder, 'computers', id), { recursive: true, force: true })
+  }
+  // The platform may have ended before all of one was gone.
+  const disks = folder ? join(folder, 'computers') : ''
+  if (existsSync(disks)) for (const id of readdirSync(disks)) if (!load(id)) eraseAll(id)
 
   /** The one that has been still for the longest makes room for others. */
   async function makeRoom() {
@@ -217,7 +224,7 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
     async remove(id: string) {
       store.run('delete from computers where id = ?', id)
       await stop(id)
-      if (folder) rmSync(join(folder, 'computers', id), { recursive: true, force: true })
+      eraseAll(id)
     },
     async close() {
       isClosed = true

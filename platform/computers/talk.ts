@@ -4,7 +4,7 @@
  * doubles anything when the other dies.
  */
 import { type Clock, pause } from '#core/clock.ts'
-import type { People, Person } from '#platform/account/people.ts'
+import { type People, type Person, type Rights, rightsOf } from '#platform/account/people.ts'
 import { authorOf, type Conversations } from '#platform/conversations/conversations.ts'
 import type { Store } from '#platform/store/store.ts'
 import { ask, type EngineEvent, eventsOf, type Told } from './ask.ts'
@@ -65,6 +65,7 @@ const restMs = 5_000
 const laterMs = 30_000
 const restartsAMinute = 20
 const cut = (words: string) => words.slice(0, 200)
+const isAboutAsk = /^(approval|user_input)\./
 const isEndOfItem = /^item\.(completed|failed|interrupted|canceled)$/
 
 export function createTalk({ store, people, clock, conversations, computers, log }: TalkNeeds) {
@@ -73,6 +74,8 @@ export function createTalk({ store, people, clock, conversations, computers, log
   /** Who waits to hear what became of a message, and why some were refused. */
   const awaited = new Map<string, Told | null>()
   const restarts = new Map<string, number[]>()
+  /** The rights that each agent knows of. */
+  const bound = new Map<string, Rights>()
   /** By conversation or computer. */
   const planned = new Map<string, () => void>()
   let isClosed = false
@@ -126,6 +129,7 @@ export function createTalk({ store, people, clock, conversations, computers, log
       if (event.event === 'stream.behind') {
         // The computer has lost its latest events, with its power perhaps. Its numbers begin again below ours.
         const shift = line.shift + line.heard - (previous ?? 0)
+        store.run("update conversations set json = json_remove(json, '$.asks') where id = ?", id)
         return store.run('update conversations set heard = ?, shift = ? where id = ?', previous ?? 0, shift, id)
       }
       if (seq <= line.heard) return
@@ -141,8 +145,26 @@ export function createTalk({ store, people, clock, conversations, computers, log
       if (event.event === 'turn.started') store.run('update conversations set turn = ? where id = ?', turn, id)
       if (event.event === 'turn.completed') store.run('update conversations set turn = null where id = ?', id)
       if (event.event === 'thread.updated') takeTitle(id, event.payload)
+      if (isAboutAsk.test(event.event)) takeAsk(id, event)
       store.run('update conversations set heard = ? where id = ?', seq, id)
     })
+  }
+
+  /** What the agent waits to hear from somebody. */
+  function asksIn(id: string): string[] {
+    const row = store.get<{ asks: string | null }>(
+      "select json ->> '$.asks' as asks from conversations where id = ?",
+      id,
+    )
+    return JSON.parse(row?.asks ?? '[]')
+  }
+
+  function takeAsk(id: string, { event, payload }: EngineEvent) {
+    const { approval_id, input_id } = payload as Record<string, unknown>
+    const asked = String(approval_id ?? input_id)
+    const others = asksIn(id).filter((one) => one !== asked)
+    const asks = JSON.stringify(event.endsWith('.required') ? [...others, asked] : others)
+    store.run("update conversations set json = json_set(json, '$.asks', json(?)) where id = ?", asks, id)
   }
 
   /** The agent finds a name for it, as long as no person has given it one. */
@@ -182,17 +204,25 @@ export function createTalk({ store, people, clock, conversations, computers, log
 
   // What people say --------------------------------------------------------------------------------------------------------
 
+  /** The owner's choice holds, whoever speaks. */
+  function rightsIn(id: string): Rights {
+    const owner = conversations.members(id).find(({ role }) => role === 'owner')?.person
+    return rightsOf(owner === undefined ? null : people.find(owner))
+  }
+
   /** Makes the conversation there, once. */
   async function open(id: string, machine: Machine) {
     if (lineOf(id)?.thread) return
     const { json } = store.get<{ json: string }>('select json from conversations where id = ?', id)!
     const { settings = {} } = JSON.parse(json)
-    const body = { ...settings, operation_key: id, workspace: machine.project }
+    const rights = rightsIn(id)
+    const body = { ...settings, permission_posture: rights, operation_key: id, workspace: machine.project }
     const thread = (await ask(machine, 'POST', '/v1/threads', body))?.body?.thread?.id
     if (typeof thread !== 'string') throw new Error('The conversation could not begin on its computer.')
     // Nothing lies there but what the person wants worked on.
     await ask(machine, 'POST', `/v1/workspace/trust?thread_id=${thread}`, { trusted: true })
     store.run('update conversations set thread = ? where id = ?', thread, id)
+    bound.set(id, rights)
   }
 
   /** Once, however often it is wanted meanwhile. */
@@ -241,10 +271,28 @@ export function createTalk({ store, people, clock, conversations, computers, log
     }
   }
 
-  async function begins({ id, json }: Message, { machine, thread }: Way) {
+  /** Says who answers and what the agent may do. Undefined when it knows. */
+  async function setUp(id: string, { machine, thread }: Way, model?: Record<string, string>) {
+    const rights = rightsIn(id)
+    if (!model && bound.get(id) === rights) return undefined
+    const answer = await ask(machine, 'PATCH', `/v1/threads/${thread}`, { ...model, permission_posture: rights })
+    if (answer && answer.status < 300) bound.set(id, rights)
+    return answer
+  }
+
+  /** What runs hears at once that it may do less or more; everything else does when it goes on. */
+  async function bind(id: string) {
+    while (!isClosed && lineOf(id)?.turn) {
+      const way = wayTo(id)
+      if (!way || (await setUp(id, way)) !== null) return
+      await pause(clock, againMs)
+    }
+  }
+
+  async function begins({ id, conversation, json }: Message, { machine, thread }: Way) {
     const { prompt, model, effort, images, files } = JSON.parse(json) as Said
-    const chosen = model && (await ask(machine, 'PATCH', `/v1/threads/${thread}`, model))
-    // Nobody else answers instead.
+    const chosen = await setUp(conversation, { machine, thread }, model)
+    // Nobody else answers instead, and nobody who may do more.
     if (chosen === null || (chosen && chosen.status >= 300)) return chosen
     if (files?.length) await ask(machine, 'POST', `/v1/threads/${thread}/named-files`, { paths: files })
     return ask(machine, 'POST', `/v1/threads/${thread}/turns`, {
@@ -304,6 +352,7 @@ export function createTalk({ store, people, clock, conversations, computers, log
 
   const begin = (id: string, machine: Machine) =>
     inTurn(id, async () => {
+      bound.delete(id)
       await open(id, machine)
       // One that may have arrived goes out again, under its key, before anything that it has led to is told.
       if (nextOf(id)?.state === 'handing') await handNext(id)
@@ -342,6 +391,7 @@ export function createTalk({ store, people, clock, conversations, computers, log
     drop,
     /** Once all that is under way there is done. */
     settled: (id: string) => under.get(id) ?? Promise.resolve(),
+    asksIn: (id: string) => asksIn(id).length,
     isWorking: (id: string) => Boolean(lineOf(id)?.turn),
     waiting: (id: string) =>
       store.all<Message>("select * from messages where conversation = ? and state = 'waiting' order by n", id),
@@ -372,6 +422,10 @@ export function createTalk({ store, people, clock, conversations, computers, log
       if (now?.turn) return { kind: 'taken', turn: now.turn }
       if (now?.state === 'new') store.write(() => announce(now))
       return now?.state === 'dropped' && answer ? { kind: 'refused', answer } : { kind: 'waits' }
+    },
+    /** The owner has chosen other rights. */
+    bind(owner: Person) {
+      for (const { id, role } of conversations.of(owner)) if (role === 'owner') void inTurn(id, () => bind(id))
     },
     /** Lets the agent end what it does there, before its computer is stopped. */
     async rest(computer: string) {

@@ -5,9 +5,10 @@ import { useApp, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { answerableApprovals } from '#renderer/foundation/state/conversations/approvals.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { PlaceSkeleton } from '#renderer/places/frame/PlaceSkeleton.tsx'
 import { useRowFocus } from '#renderer/sidebar/list/useRowFocus.ts'
-import { accountRowsNotHere } from './account.ts'
+import { type AccountWorkRow, accountRowsNotHere } from './account.ts'
 import { AccountWorkSection } from './AccountWorkSection.tsx'
 import type { RowActions } from './Answers.tsx'
 import { buildBoard, countNeeds, everything, type Looking } from './board.ts'
@@ -34,6 +35,24 @@ function useOpenSession() {
   const openResumed = useApp(({ openResumed }) => openResumed)
   const registry = useRegistry()
   return (id: string, title: string | null = null) => (registry.has(id) ? open(id) : openResumed(id, title))
+}
+
+/** One that no list here has may have begun elsewhere a moment ago. */
+function useOpenOfAccount() {
+  const open = useApp(({ open }) => open)
+  const refresh = useApp(({ refresh }) => refresh)
+  const waiting = useApp(({ waiting }) => waiting)
+  const registry = useRegistry()
+  const toasts = useToastManager()
+  return async ({ localIds }: AccountWorkRow) => {
+    const find = () => localIds.find((one) => registry.has(one))
+    const isWaiting = waiting()
+    if (!find()) await refresh(true)
+    if (!isWaiting()) return
+    const id = find()
+    if (id) open(id)
+    else toasts.add({ title: translate('projects.session_unopened') })
+  }
 }
 
 /** Handlers that stay the same, though what they do changes: rows aren't drawn again for them. */
@@ -69,6 +88,7 @@ export function WorkPlace(): ReactNode {
   const [looking, setLooking] = useState<Looking>(everything)
   const [peeked, setPeeked] = useState<ReadonlySet<string>>(new Set())
   const open = useOpenSession()
+  const openOfAccount = useOpenOfAccount()
   const { start } = useStart(preferences)
   const registry = useRegistry()
   const search = useRef<HTMLInputElement>(null)
@@ -187,7 +207,7 @@ export function WorkPlace(): ReactNode {
             computerName={(id) => computers.get(id)}
             onMore={loadMore}
             onRetry={retry}
-            onOpen={({ localIds, id, title }) => open(localIds.find((one) => registry.has(one)) ?? id, title)}
+            onOpen={openOfAccount}
           />
         )}
       </div>

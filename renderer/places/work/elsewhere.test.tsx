@@ -129,6 +129,8 @@ it('lists what the account has page by page, and nothing of somebody who has lef
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByRole('button', { name: /Work on two/ })).toBeVisible()
   expect(element.querySelectorAll('[data-work-account-row]')).toHaveLength(2)
+  await page.getByRole('button', { name: /Work on two/ }).click()
+  await expect.element(page.getByText('Couldn’t open the session. Try again.')).toBeVisible()
   tell(hostState({}, 'bo'))
   await expect.element(page.getByText('Loading your account…')).toBeVisible()
   tell(hostState({}, null))
@@ -137,4 +139,8 @@ it('lists what the account has page by page, and nothing of somebody who has lef
   tell(hostState({}, 'ada'))
   await expect.element(page.getByRole('button', { name: /Work on one/ })).toBeVisible()
   expect(element.textContent).not.toContain('three')
+  // It began elsewhere a moment ago.
+  world.groups = [{ id: 'one', title: 'Work on one', role: 'owner' }]
+  await page.getByRole('button', { name: /Work on one/ }).click()
+  await expect.poll(() => element.textContent).not.toContain('In your account')
 })
