@@ -260,6 +260,9 @@ test('an account ends after its thirty days, with all that was only this personâ
   const { id: own, computerId } = await ada.ask('POST', '/v1/threads', { title: 'Secret' })
   const disk = join(folder, 'computers', computerId)
   mkdirSync(disk, { recursive: true })
+  await ada.ask('GET', '/api/integrations/github/bindings')
+  const code = join(folder, 'repositories', 'ada')
+  expect(existsSync(code)).toBe(true)
   const { id: common } = await ben.ask('POST', '/v1/threads', { title: 'Harbour' })
   for (const [who, id, email] of [
     [ben, common, 'ada'],
@@ -278,7 +281,11 @@ test('an account ends after its thirty days, with all that was only this personâ
   expect(await ada.ask('GET', '/api/me')).toMatchObject({ status: 401 })
   expect(await ben.ask('GET', `/v1/threads/${own}`)).toMatchObject({ status: 404 })
   const { people } = await ben.ask('GET', `/v1/threads/${common}/people`)
-  expect([people.map(({ userId }: { userId: string }) => userId), existsSync(disk)]).toEqual([['ben'], false])
+  expect([people.map(({ userId }: { userId: string }) => userId), existsSync(disk), existsSync(code)]).toEqual([
+    ['ben'],
+    false,
+    false,
+  ])
   await platform.stop()
   expect(readFileSync(join(folder, 'platform.db')).includes('Secret')).toBe(false)
   mkdirSync(disk)

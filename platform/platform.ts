@@ -10,6 +10,9 @@ import { rightsRoutes } from './account/rights.ts'
 import { accountRoutes } from './account/routes.ts'
 import { accountWorkRoutes } from './account/work.ts'
 import { createSessions } from './account/sessions.ts'
+import { createGitHttp } from './codeHost/gitHttp.ts'
+import { createRepositories } from './codeHost/repositories.ts'
+import { codeHostRoutes } from './codeHost/routes.ts'
 import { createComputers } from './computers/computers.ts'
 import { createFiles } from './computers/files.ts'
 import type { Launch } from './computers/machine.ts'
@@ -66,6 +69,9 @@ export async function startPlatform({
   const people = createPeople(store)
   const sessions = createSessions({ store, people, clock, accessMs })
   const conversations = createConversations({ store, people, clock })
+  const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const repositories = createRepositories(folder)
+  const gitHttp = createGitHttp({ repositories, clock, personOf: sessions.personOf, origin, log })
   const environments = createEnvironments({ store, seal, now: conversations.now })
   const computers = createComputers({ store, clock, launch, folder, log })
   const talk = createTalk({ store, people, clock, conversations, computers, log })
@@ -74,7 +80,6 @@ export async function startPlatform({
   const workplace = createWorkplace({ environments, computers, talk, operations })
   const models = createModels({ launch, folder, clock, log })
 
-  const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const attempts = createAttempts({ people, sessions, clock, origin })
   /** By this a second start knows that it need not start another one. */
   const health: OpenRoute = {
@@ -84,7 +89,7 @@ export async function startPlatform({
     handle: () => ok({ status: 'ok', service: 'ridavuz-platform' }),
   }
   const server = createPlatformServer({
-    ...{ store, clock, personOf: sessions.personOf, entry, log },
+    ...{ store, clock, personOf: sessions.personOf, entry, take: gitHttp.take, log },
     routes: [
       health,
       ...attempts.routes,
@@ -96,6 +101,7 @@ export async function startPlatform({
       ...conversationRoutes({ store, conversations, workplace, clock }),
       ...inviteRoutes({ store, conversations, clock }),
       ...files.routes,
+      ...codeHostRoutes({ repositories }),
       ...environmentRoutes({ environments, computers }),
       ...computerRoutes({ store, environments, computers, talk }),
       ...models.routes,
@@ -106,7 +112,7 @@ export async function startPlatform({
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
-  const keepAccounts = endAccounts({ store, people, conversations, workplace, computers, clock })
+  const keepAccounts = endAccounts({ store, people, conversations, workplace, computers, repositories, clock })
   talk.resume()
   async function stop() {
     keepAccounts()

@@ -1,5 +1,6 @@
 /** Ends accounts whose time is over. All that was theirs alone goes with them; what they said to others stays there. */
 import { type Clock, onTheBeat } from '#core/clock.ts'
+import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Computers } from '#platform/computers/computers.ts'
 import type { Conversation, Conversations } from '#platform/conversations/conversations.ts'
 import type { Store } from '#platform/store/store.ts'
@@ -11,6 +12,7 @@ export interface AccountEndsNeeds {
   conversations: Conversations
   workplace: { remove(conversation: Conversation): void }
   computers: Computers
+  repositories: Repositories
   clock: Clock
 }
 
@@ -18,7 +20,7 @@ const hour = 3_600_000
 
 /** Answers how to stop looking. */
 export function endAccounts(needs: AccountEndsNeeds): () => void {
-  const { store, people, conversations, workplace, computers, clock } = needs
+  const { store, people, conversations, workplace, computers, repositories, clock } = needs
 
   function end(person: Person) {
     const { id, email } = person
@@ -31,6 +33,7 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
     for (const computer of computers.of(person)) store.afterwards(() => void computers.remove(computer.id))
     for (const table of ['sessions', 'files', 'repositories']) store.run(`delete from ${table} where person = ?`, id)
     store.run('delete from environments where owner = ?', id)
+    store.afterwards(() => repositories.removeAllOf(person))
     store.run('delete from invites where inviter = ? or email = ?', id, email)
     // Their keys begin with whoever has asked.
     store.run('delete from operations where key > ? and key < ?', `${id} `, `${id}!`)

@@ -17,19 +17,19 @@ export interface ServerNeeds {
   personOf(key: string): Person | null
   /** What whoever begins a sign-in must show; null where anybody may. */
   entry: string | null
+  /** Answers by itself what is no JSON; null when it is none of that. */
+  take(request: IncomingMessage, response: ServerResponse): Promise<void> | null
   log(line: string): void
 }
 
 const largestBody = 32 * 1024 * 1024
 
-export function createPlatformServer({ store, clock, routes, personOf, entry, log }: ServerNeeds) {
+export function createPlatformServer({ store, clock, routes, personOf, entry, take, log }: ServerNeeds) {
   const find = createMatcher(routes)
   const once = createRepeats({ store, clock })
 
   async function answer(request: IncomingMessage, signal: AbortSignal): Promise<Answer> {
     const { headers, method = 'GET' } = request
-    // A page of some website could give this address a name of its own; then it would come with that name.
-    if (headers.host !== `${request.socket.localAddress}:${request.socket.localPort}`) return problem(421, 'wrong_host')
     const address = URL.parse(request.url ?? '/', 'http://platform')
     if (!address) return problem(400, 'invalid_address')
     const { pathname, searchParams: query } = address
@@ -54,7 +54,11 @@ export function createPlatformServer({ store, clock, routes, personOf, entry, lo
     const gone = new AbortController()
     response.on('close', () => gone.abort())
     try {
-      await send(response, await answer(request, gone.signal))
+      // A page of some website could give this address a name of its own; then it would come with that name.
+      const isOurs = request.headers.host === `${request.socket.localAddress}:${request.socket.localPort}`
+      const taken = isOurs ? take(request, response) : null
+      if (taken) return await taken
+      await send(response, isOurs ? await answer(request, gone.signal) : problem(421, 'wrong_host'))
     } catch (error) {
       log(`${request.method} ${request.url?.split('?', 1)[0]}: ${error instanceof Error ? error.stack : error}`)
       if (!response.headersSent) await send(response, problem(500, 'internal'))
