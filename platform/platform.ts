@@ -23,6 +23,7 @@ import { createWorkplace } from './computers/workplace.ts'
 import { createConversations } from './conversations/conversations.ts'
 import { inviteRoutes } from './conversations/invites.ts'
 import { conversationRoutes } from './conversations/routes.ts'
+import { createCustomize } from './customize/customize.ts'
 import { createEnvironments } from './environments/environments.ts'
 import { environmentRoutes } from './environments/routes.ts'
 import { ok, type OpenRoute } from './http/route.ts'
@@ -42,6 +43,12 @@ export interface PlatformOptions {
   folder?: string | null
   /** Starts a cloud computer; null where there can be none. */
   launch?: Launch | null
+  /** The folder with the catalog that plugins are saved from. */
+  marketplace?: string | null
+  /** The domain that the shops are below in which an agent can prepare carts. */
+  shops?: string | null
+  /** How it reaches services elsewhere. */
+  reach?: typeof fetch
   /** The folder with what its pages look like, as the build makes it. Without it they are plain. */
   look?: string | null
   clock?: Clock
@@ -58,6 +65,9 @@ export async function startPlatform({
   port = 0,
   folder = null,
   launch = null,
+  marketplace = null,
+  shops = null,
+  reach = fetch,
   look = null,
   clock = systemClock,
   accessMs,
@@ -74,7 +84,10 @@ export async function startPlatform({
   const gitHttp = createGitHttp({ repositories, clock, personOf: sessions.personOf, origin, log })
   const environments = createEnvironments({ store, seal, now: conversations.now })
   const computers = createComputers({ store, clock, launch, folder, log })
-  const talk = createTalk({ store, people, clock, conversations, computers, log })
+  const mayConnect = () => true
+  const customize = createCustomize({ store, clock, marketplace, shops, mayConnect, reach, log })
+  const prepare = customize.bringConnectors
+  const talk = createTalk({ store, people, clock, conversations, computers, prepare, log })
   const files = createFiles({ store, conversations, computers })
   const operations = createOperations({ store, conversations, computers, talk, files })
   const workplace = createWorkplace({ environments, computers, talk, operations })
@@ -105,6 +118,7 @@ export async function startPlatform({
       ...environmentRoutes({ environments, computers }),
       ...computerRoutes({ store, environments, computers, talk }),
       ...models.routes,
+      ...customize.routes,
       ...maintainerRoutes({ store, clock }),
     ],
   })

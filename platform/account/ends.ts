@@ -31,7 +31,8 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
       } else conversations.removeMember(conversation.id, id, person)
     }
     for (const computer of computers.of(person)) store.afterwards(() => void computers.remove(computer.id))
-    for (const table of ['sessions', 'files', 'repositories']) store.run(`delete from ${table} where person = ?`, id)
+    for (const table of ['sessions', 'files', 'repositories', 'saved_plugins', 'connections'])
+      store.run(`delete from ${table} where person = ?`, id)
     store.run('delete from environments where owner = ?', id)
     store.afterwards(() => repositories.removeAllOf(person))
     store.run('delete from invites where inviter = ? or email = ?', id, email)

@@ -91,6 +91,10 @@ export function accountRoutes({ store, people, sessions, clock }: AccountRoutesN
               )
               .map(({ id, json }) => ({ conversation: id, text: JSON.parse(json).prompt })),
             files: store.all('select id, name, mime, size from files where person = ?', person.id),
+            plugins: store.all('select entry as id, revision from saved_plugins where person = ?', person.id),
+            connectors: store
+              .all<{ json: string }>('select json from connections where person = ?', person.id)
+              .map(({ json }) => JSON.parse(json)),
           },
         })
       },

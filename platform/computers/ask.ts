@@ -23,12 +23,18 @@ const headersFor = ({ token }: Machine) => ({
   'content-type': 'application/json',
 })
 
-/** Null when it doesn't answer. */
-export async function ask(machine: Machine, method: string, path: string, body?: unknown): Promise<Told | null> {
+/** Null when it doesn't answer. `revision`: what a change is based on. */
+export async function ask(
+  machine: Machine,
+  method: string,
+  path: string,
+  body?: unknown,
+  revision?: string,
+): Promise<Told | null> {
   try {
     const answer = await fetch(machine.url + path, {
       method,
-      headers: headersFor(machine),
+      headers: { ...headersFor(machine), ...(revision !== undefined && { 'if-match': `"${revision}"` }) },
       ...(body !== undefined && { body: JSON.stringify(body) }),
       signal: AbortSignal.timeout(patienceMs),
     })

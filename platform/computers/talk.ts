@@ -56,6 +56,8 @@ export interface TalkNeeds {
   clock: Clock
   conversations: Conversations
   computers: Computers
+  /** Gives a computer what it may use for the words of this person. Answers whether they can go there now. */
+  prepare(machine: Machine, person: Person | null): Promise<boolean>
   log(line: string): void
 }
 
@@ -68,7 +70,7 @@ const cut = (words: string) => words.slice(0, 200)
 const isAboutAsk = /^(approval|user_input)\./
 const isEndOfItem = /^item\.(completed|failed|interrupted|canceled)$/
 
-export function createTalk({ store, people, clock, conversations, computers, log }: TalkNeeds) {
+export function createTalk({ store, people, clock, conversations, computers, prepare, log }: TalkNeeds) {
   const under = new Map<string, Promise<void>>()
   const ends = new Map<string, AbortController>()
   /** Who waits to hear what became of a message, and why some were refused. */
@@ -289,7 +291,8 @@ export function createTalk({ store, people, clock, conversations, computers, log
     }
   }
 
-  async function begins({ id, conversation, json }: Message, { machine, thread }: Way) {
+  async function begins({ id, conversation, person, json }: Message, { machine, thread }: Way) {
+    if (!(await prepare(machine, people.find(person)))) return null
     const { prompt, model, effort, images, files } = JSON.parse(json) as Said
     const chosen = await setUp(conversation, { machine, thread }, model)
     // Nobody else answers instead, and nobody who may do more.

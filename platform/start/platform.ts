@@ -1,7 +1,7 @@
 /**
- * The platform as a program of its own: `platform.js [--port 4321] [--folder data] [--engine program] [--settings file]`. It
- * says where it listens and runs until it is told to end, or until the program that started it and holds a channel to it
- * is gone.
+ * The platform as a program of its own: `platform.js [--port 4321] [--folder data] [--engine program] [--settings file]
+ * [--marketplace folder]`. It says where it listens and runs until it is told to end, or until the program that started it
+ * and holds a channel to it is gone.
  */
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
@@ -15,7 +15,7 @@ import { startPlatform } from '#platform/platform.ts'
 
 const text = { type: 'string' } as const
 const { port = '0', ...given } = parseArgs({
-  options: { port: text, folder: text, engine: text, settings: text },
+  options: { port: text, folder: text, engine: text, settings: text, marketplace: text },
 }).values
 
 /** Programs find it in this file, which no cloud computer sees. */
@@ -31,12 +31,13 @@ function entryOf(folder: string) {
 }
 
 try {
-  const { folder = null, engine, settings = null } = given
+  const { folder = null, engine, settings = null, marketplace = null } = given
   const about = { settings, environment: process.env, clock: systemClock, log: console.error }
   const launch = engine ? await createLaunch({ program: engine, ...about }) : null
   const look = fileURLToPath(new URL('look', import.meta.url))
   const entry = folder && entryOf(folder)
-  const platform = await startPlatform({ port: Number(port), folder, launch, look, entry })
+  const shops = process.env.RIDAVUZ_SHOPS_DOMAIN?.trim() || null
+  const platform = await startPlatform({ port: Number(port), folder, launch, look, entry, marketplace, shops })
   const end = () => void platform.stop().finally(() => process.exit(0))
   process.on('disconnect', end)
   process.on('SIGTERM', end)

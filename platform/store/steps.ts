@@ -7,6 +7,7 @@
  * envelopes      the record of a conversation. `piece_of` names the item whose text grows by this entry, until it is whole.
  * messages       what people have said, in the order in which the agent hears it.
  * files          what messages bring along, in base64.
+ * connections    the apps that somebody's account is connected to. Nothing in them is secret.
  */
 export const steps = [
   `
@@ -64,5 +65,13 @@ export const steps = [
   create unique index environment_name on environments (owner, name) where archived = 0;
   create table repositories (id text primary key, person text not null, json text not null);
   create index repository_person on repositories (person);
+  `,
+  `
+  create table saved_plugins (
+    n integer primary key, person text not null, entry text not null, revision text not null, unique (person, entry)
+  );
+  create table connections (
+    id text primary key, person text not null, app text not null, json text not null, unique (person, app)
+  );
   `,
 ]

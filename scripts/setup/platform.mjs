@@ -75,7 +75,10 @@ function settings({ RIDAVUZ_CONFIG_PATH, RIDAVUZ_HOME } = process.env) {
 }
 
 function launch(port) {
-  const about = { port, folder: join(kept, 'data'), engine: join(root, 'dist/host/ridavuz'), settings: settings() }
+  const about = {
+    ...{ port, folder: join(kept, 'data'), settings: settings() },
+    ...{ engine: join(root, 'dist/host/ridavuz'), marketplace: join(root, 'marketplace') },
+  }
   const child = spawn(
     process.execPath,
     [

@@ -8,9 +8,12 @@ import { createEngines, token } from '#engine/testing/engines.ts'
 import type { Launch } from '#platform/computers/machine.ts'
 import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
 
-/** Where platforms keep what lasts, and how their computers start. `kill` ends the one that runs, as a lack of power would. */
-export async function testCloud() {
-  const engines = await createEngines()
+/**
+ * Where platforms keep what lasts, and how their computers start. `kill` ends the one that runs, as a lack of power would.
+ * Another `source` makes other Engines.
+ */
+export async function testCloud(source?: string) {
+  const engines = await createEngines(source)
   const folder = mkdtempSync(join(tmpdir(), 'platform-'))
   onTestFinished(async () => {
     await engines.end()

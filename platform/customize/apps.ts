@@ -1,0 +1,59 @@
+/** The apps that can be connected to an account. Those that want a sign-in wait until somebody has arranged one. */
+import type { AccountConnectorApp, AccountConnectorTool } from '#core/records/accountConnectors.ts'
+import { CONNECTOR_CATALOG } from '#core/records/connectorCatalog.ts'
+
+export interface App extends AccountConnectorApp {
+  manifest: NonNullable<AccountConnectorApp['manifest']>
+}
+
+const readScope = 'docs:read'
+
+/** What those without a sign-in offer. None of it changes anything. */
+const toolsOf: Record<string, readonly (readonly [id: string, label: string, description: string])[]> = {
+  context7: [
+    ['resolve-library-id', 'Find a library', 'Finds the library that a name means.'],
+    ['query-docs', 'Read documentation', 'Answers from the documentation of a library.'],
+  ],
+  exa: [
+    ['web_search_exa', 'Search the web', 'Finds pages about a question.'],
+    ['web_fetch_exa', 'Read pages', 'Reads what stands on pages of the web.'],
+  ],
+}
+
+const reading = (id: string, label: string, description: string, scope: string): AccountConnectorTool => ({
+  ...{ id, label, description },
+  ...{ mutating: false, requiredScopes: [scope] },
+})
+
+const fromCatalog: readonly App[] = CONNECTOR_CATALOG.map(({ id, name, summary, category, url, auth }) => {
+  const isOpen = auth === 'none'
+  const tools = (toolsOf[id] ?? []).map(([tool, label, about]) => reading(tool, label, about, readScope))
+  return {
+    ...{ id, label: name, summary, category, status: 'available', installable: isOpen },
+    ...{ authentication: isOpen ? 'none' : 'oauth', connectionMethod: 'mcp' },
+    manifest: { connectorId: id, kind: 'mcp', server: { url }, scopes: isOpen ? [readScope] : [], tools },
+    ...(!isOpen && {
+      oauth: {
+        ...{ configured: false, supported: true, pkce: true },
+        ...{ grantType: 'authorization_code', providerId: id, scopes: [] },
+      },
+    }),
+  }
+})
+
+const cartScope = 'catalog:read'
+
+const cart: App = {
+  ...{ id: 'shop-cart', label: 'Shopify carts', category: 'payments', status: 'available', installable: true },
+  summary: 'Prepares a cart from the items you choose. You pay in the shop.',
+  ...{ authentication: 'none', connectionMethod: 'service' },
+  manifest: {
+    ...{ connectorId: 'shop-cart', kind: 'service', scopes: [cartScope] },
+    tools: [
+      reading('prepare_cart', 'Prepare cart', 'Puts chosen items of a shop in a cart. Nothing is bought.', cartScope),
+    ],
+  },
+}
+
+/** `shops`: the domain that the shops are below, where one is known. */
+export const appsFor = (shops: string | null): readonly App[] => (shops ? [...fromCatalog, cart] : fromCatalog)

@@ -1,0 +1,42 @@
+/** Before somebody's words reach the agent of a cloud computer, it gets the connectors of their account, and no others. */
+import { ask } from '#platform/computers/ask.ts'
+import type { Machine } from '#platform/computers/machine.ts'
+import type { Person } from '#platform/account/people.ts'
+import type { App } from './apps.ts'
+import type { Connections } from './connections.ts'
+
+interface Served {
+  name: string
+  url: string | null
+  enabled_tools?: string[]
+}
+
+const path = '/v1/apps/mcp/servers'
+
+/** Answers whether the words may go there now. */
+export function createCloudConnectors(apps: readonly App[], connections: Connections) {
+  return async function bringConnectors(machine: Machine, person: Person | null): Promise<boolean> {
+    const wanted: Served[] = (person ? connections.usableBy(person) : []).flatMap(({ app, tools }) => {
+      const { server } = app.manifest
+      return server ? [{ name: app.id, url: server.url, enabled_tools: tools }] : []
+    })
+    const list = await ask(machine, 'GET', path)
+    if (!list || list.status >= 500) return false
+    let { revision = '', servers = [] } = (list.body ?? {}) as { revision?: string; servers?: Served[] }
+    const isSame = (one: Served, other: Served) =>
+      one.name === other.name && one.url === other.url && `${one.enabled_tools}` === `${other.enabled_tools}`
+    const change = async (method: string, to: string, body?: object) => {
+      const done = await ask(machine, method, to, body, revision)
+      if (done?.status !== 200) return false
+      revision = done.body.revision
+      return true
+    }
+    // Those that the computer has from elsewhere are none of our business.
+    const ours = servers.filter(({ name }) => apps.some(({ id }) => id === name))
+    for (const server of ours.filter((one) => !wanted.some((other) => isSame(one, other))))
+      if (!(await change('DELETE', `${path}/${server.name}`))) return false
+    for (const server of wanted.filter((one) => !ours.some((other) => isSame(one, other))))
+      await change('POST', path, { ...server, enabled: true })
+    return true
+  }
+}

@@ -1,0 +1,109 @@
+/**
+ * The apps that an account is connected to. None of them needs anything secret, so nothing secret is kept. What was tested
+ * is what its server said at that moment; whoever changes a connection names that moment.
+ */
+import { randomBytes, randomUUID } from 'node:crypto'
+import type { Clock } from '#core/clock.ts'
+import type { AccountConnectorInstallation, AccountConnectorTool } from '#core/records/accountConnectors.ts'
+import type { Person } from '#platform/account/people.ts'
+import type { Store } from '#platform/store/store.ts'
+import type { App } from './apps.ts'
+import { type ServerTool, toolsOfServer } from './serverTools.ts'
+
+export type Connection = AccountConnectorInstallation & { verificationRevision: string }
+
+export type Connections = ReturnType<typeof createConnections>
+
+export interface ConnectionsNeeds {
+  store: Store
+  clock: Clock
+  apps: readonly App[]
+  /** Whether the person's organization lets them use it. */
+  mayConnect(person: Person, app: string): boolean
+  reach: typeof fetch
+  log(line: string): void
+}
+
+const read = (row: { json: string } | undefined) => (row ? (JSON.parse(row.json) as Connection) : null)
+const newRevision = () => randomBytes(32).toString('hex')
+
+export function createConnections({ store, clock, apps, mayConnect, reach, log }: ConnectionsNeeds) {
+  const load = (person: Person, id: string) =>
+    read(store.get('select json from connections where person = ? and id = ?', person.id, id))
+  const ofApp = (person: Person, app: string) =>
+    read(store.get('select json from connections where person = ? and app = ?', person.id, app))
+
+  const save = (person: Person, connection: Connection) =>
+    store.run(
+      `insert into connections (id, person, app, json) values (?, ?, ?, ?)
+       on conflict (id) do update set json = excluded.json`,
+      ...[connection.id, person.id, connection.connectorId, JSON.stringify(connection)],
+    )
+
+  async function tested(connection: Connection, { manifest }: App): Promise<Connection> {
+    const now = { ...connection, verificationRevision: newRevision() }
+    try {
+      const found = await toolsOfServer(manifest.server!.url, reach)
+      return {
+        ...now,
+        ...{ status: 'verified', verifiedAt: new Date(clock.now()).toISOString() },
+        discoveredTools: found.map(({ name, description }) => ({ name, description })),
+        tools: found.map((tool) => declared(manifest, tool)),
+      }
+    } catch (error) {
+      log(`${connection.connectorId}: ${error instanceof Error ? error.message : error}`)
+      return { ...now, status: 'failed' }
+    }
+  }
+
+  return {
+    load,
+    ofApp,
+    /** Null when there is one by then. */
+    async add(person: Person, app: App, enabledScopes: string[]): Promise<Connection | null> {
+      const { id: connectorId, label, manifest } = app
+      const made: Connection = {
+        ...{ id: randomUUID(), connectorId, kind: manifest.kind, label, server: manifest.server, status: 'configured' },
+        ...{ matchesCatalog: true, verificationRevision: newRevision(), enabledScopes, discoveredTools: [] },
+        ...{ tools: manifest.tools, permissions: { default: 'ask', tools: {} }, credentialConfigured: false },
+      }
+      const connection = manifest.kind === 'mcp' ? await tested(made, app) : made
+      return store.write(() => {
+        if (ofApp(person, connectorId)) return null
+        save(person, connection)
+        return connection
+      })
+    },
+    /** Null when it was changed meanwhile. */
+    async test(person: Person, connection: Connection, app: App): Promise<Connection | null> {
+      const next = await tested(connection, app)
+      return store.write(() => {
+        if (load(person, connection.id)?.verificationRevision !== connection.verificationRevision) return null
+        save(person, next)
+        return next
+      })
+    },
+    remove: ({ id }: Connection) => store.run('delete from connections where id = ?', id),
+    /** What the agent can use when this person speaks with it, and which tools of it. */
+    usableBy: (person: Person) =>
+      apps.flatMap((app) => {
+        const connection = ofApp(person, app.id)
+        const isReady = connection?.status === 'verified' || connection?.status === 'configured'
+        if (!isReady || !mayConnect(person, app.id)) return []
+        const tools = (connection.tools ?? []).filter(({ requiredScopes }) =>
+          requiredScopes.every((scope) => connection.enabledScopes.includes(scope)),
+        )
+        return tools.length ? [{ app, connection, tools: tools.map(({ id }) => id) }] : []
+      }),
+  }
+}
+
+/** A tool that the catalog doesn't know may be used only if it says itself that it changes nothing. */
+function declared(
+  { scopes, tools }: App['manifest'],
+  { name, description, isReading }: ServerTool,
+): AccountConnectorTool {
+  const known = tools.find(({ id }) => id === name)
+  if (known) return known
+  return { id: name, label: name, description, mutating: !isReading, requiredScopes: isReading ? scopes : ['write'] }
+}

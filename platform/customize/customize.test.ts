@@ -1,0 +1,138 @@
+import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
+import { expect, onTestFinished, test } from 'vitest'
+import type { McpServer as ListedServer } from '#core/engine/connectors.ts'
+import { AccountPluginsAnswer } from '#core/records/accountConnectors.ts'
+import { RegistryPage } from '#core/records/mcpRegistry.ts'
+import { SavedPluginsAnswer } from '#core/records/savedPlugins.ts'
+import { ask } from '#platform/computers/ask.ts'
+import type { Launch, Machine } from '#platform/computers/machine.ts'
+import { startPlatform } from '#platform/platform.ts'
+import { callerFor } from '#platform/testing/person.ts'
+import { testCloud } from '#tests/helpers/cloud.ts'
+
+function ownMarketplace() {
+  const folder = mkdtempSync(join(tmpdir(), 'shelf-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  cpSync('marketplace', folder, { recursive: true })
+  const change = (name: string, from: string, to: string) => {
+    const text = readFileSync(join(folder, name), 'utf8')
+    writeFileSync(join(folder, name), text.replace(from, to))
+  }
+  return { folder, change }
+}
+
+test('a plugin that was saved shows what has become of it in the catalog, and nothing else can be saved', async () => {
+  const { folder: marketplace, change } = ownMarketplace()
+  const platform = await startPlatform({ marketplace })
+  onTestFinished(() => platform.stop())
+  const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
+  const look = async (who = ada) => SavedPluginsAnswer.parse(await who('GET', '/api/plugins/saved'))
+  const saved = async () => (await look()).plugins.map((plugin) => [plugin.marketplaceEntryId, plugin.status])
+  const { index } = await look()
+  const put = (id: string, body: object) => ada('PUT', `/api/plugins/saved/${id}`, body)
+  const first = { pinnedRevision: index.revision, expectedAbsent: true }
+  expect(await put('tables', first)).toEqual({ status: 200 })
+  expect(await put('notepad', first)).toEqual({ status: 200 })
+  expect(await put('tables', first)).toMatchObject({ status: 409 })
+  expect(await put('unheard-of', first)).toMatchObject({ status: 404 })
+
+  change('tables/plugin.json', '1.0.0', '1.1.0')
+  change('marketplace.json', './notepad', './nowhere')
+  expect(await saved()).toEqual([
+    ['tables', 'revision_superseded'],
+    ['notepad', 'unlisted'],
+  ])
+  expect(await put('tables', { pinnedRevision: index.revision })).toMatchObject({ status: 409 })
+  await put('tables', { pinnedRevision: (await look()).index.revision })
+  await ada('DELETE', '/api/plugins/saved/notepad')
+  expect(await saved()).toEqual([['tables', 'current']])
+  expect((await look(ben)).plugins).toEqual([])
+})
+
+/** In place of all services on the web. */
+function services() {
+  const handler = createMcpHandler(() => {
+    const server = new McpServer({ name: 'service', version: '1' })
+    for (const [name, readOnlyHint] of [
+      ['query-docs', false],
+      ['peek', true],
+      ['wipe', false],
+    ] as const)
+      server.registerTool(name, { annotations: { readOnlyHint } }, () => ({ content: [] }))
+    return server
+  })
+  const world = {
+    isAway: false,
+    asked: new Set<string>(),
+    reach: async (address: string | URL | Request, init?: RequestInit) => {
+      world.asked.add(String(address))
+      if (world.isAway) throw new Error('Nobody is there')
+      return handler.fetch(new Request(address, init))
+    },
+  }
+  return world
+}
+
+const connecting = {
+  ...{ catalogId: 'context7', enabledScopes: ['docs:read'], expectedAbsent: true },
+  permissions: { default: 'ask', tools: {} },
+}
+const installations = '/api/connectors/installations'
+
+test('a connector is tested when it comes, changed by whoever knows how it stands, and used in the cloud alone by its person', async () => {
+  const world = services()
+  const cloud = await testCloud('engine/start/engine.ts')
+  let computer: Machine
+  const launch: Launch = async (disk) => (computer = await cloud.launch(disk))
+  const platform = await cloud.start({ reach: world.reach, launch, log() {} })
+  const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
+  const apps = async () => AccountPluginsAnswer.parse(await ada('GET', '/api/plugins')).plugins
+  expect(await ada('POST', installations, { ...connecting, enabledScopes: ['write'] })).toMatchObject({ status: 422 })
+  expect(await ada('POST', installations, { ...connecting, catalogId: 'stripe' })).toMatchObject({ status: 404 })
+  const { installation } = await ada('POST', installations, connecting)
+  expect(installation).toMatchObject({ status: 'verified', connectorId: 'context7', discoveredTools: { length: 3 } })
+  expect([...world.asked]).toEqual(['https://mcp.context7.com/mcp'])
+  expect(await ada('POST', installations, connecting)).toMatchObject({ status: 409 })
+
+  const own = `${installations}/${installation.id}`
+  const seen = { expectedVerificationRevision: installation.verificationRevision }
+  expect(await ben('POST', `${own}/verify`, seen)).toMatchObject({ status: 404 })
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
+  await ada('POST', `/v1/threads/${id}/people`, { email: 'ben@ridavuz.test', role: 'member' })
+  const [invite] = (await ben('GET', '/v1/invites')).invites
+  await ben('POST', `/v1/invites/${invite.id}/join`)
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  const say = (who: typeof ada, prompt: string) => {
+    const operation = { kind: 'turn', request: { prompt, operation_key: prompt } }
+    return who('POST', `/v1/threads/${id}/computer`, { operation, membershipRevision: 1 })
+  }
+  const usable = async () => {
+    const { servers } = (await ask(computer, 'GET', '/v1/apps/mcp/servers'))!.body as { servers: ListedServer[] }
+    return servers.map(({ name, enabled_tools }) => [name, ...enabled_tools])
+  }
+  await say(ada, 'one')
+  // What may change something there stays away.
+  expect(await usable()).toEqual([['context7', 'query-docs', 'peek']])
+  await say(ben, 'two')
+  await expect.poll(usable).toEqual([])
+
+  world.isAway = true
+  const tested = await ada('POST', `${own}/verify`, seen)
+  expect(tested.installation).toMatchObject({ id: installation.id, status: 'failed' })
+  expect(await ada('PATCH', own, { status: 'revoked', ...seen })).toMatchObject({ status: 409 })
+  const now = { expectedVerificationRevision: tested.installation.verificationRevision }
+  expect(await ada('PATCH', own, { status: 'revoked', ...now })).toMatchObject({ disconnect: { custodyErased: true } })
+  expect((await apps()).every((app) => !app.installation)).toBe(true)
+})
+
+test('the registry is searched by name', async () => {
+  const platform = await startPlatform()
+  onTestFinished(() => platform.stop())
+  const ada = await callerFor('Ada', platform.url)
+  const found = async (search: string) =>
+    RegistryPage.parse(await ada('GET', `/api/plugins/mcp-registry?search=${search}`)).entries.map(({ title }) => title)
+  expect([await found('CONTEXT7'), await found('nothing like it')]).toEqual([['Context7'], []])
+})
