@@ -30,6 +30,12 @@ import { ok, type OpenRoute } from './http/route.ts'
 import { createPlatformServer } from './http/server.ts'
 import { maintainerRoutes } from './maintainer/routes.ts'
 import { createModels } from './models/models.ts'
+import { createBriefs } from './projects/brief.ts'
+import { chatRoutes } from './projects/chats.ts'
+import { createProjects } from './projects/projects.ts'
+import { roomRoutes } from './projects/rooms.ts'
+import { projectRoutes } from './projects/routes.ts'
+import { seedProjects } from './projects/seed.ts'
 import { createAttempts } from './signIn/attempts.ts'
 import { lookRoutes } from './signIn/look.ts'
 import { signInPages } from './signIn/pages.ts'
@@ -87,7 +93,10 @@ export async function startPlatform({
   const mayConnect = () => true
   const customize = createCustomize({ store, clock, marketplace, shops, mayConnect, reach, log })
   const prepare = customize.bringConnectors
-  const talk = createTalk({ store, people, clock, conversations, computers, prepare, log })
+  const projects = createProjects({ store, people, clock })
+  seedProjects(store, projects, clock.now())
+  const briefs = createBriefs({ store, projects })
+  const talk = createTalk({ store, people, clock, conversations, computers, prepare, briefs, log })
   const files = createFiles({ store, conversations, computers })
   const operations = createOperations({ store, conversations, computers, talk, files })
   const workplace = createWorkplace({ environments, computers, talk, operations })
@@ -111,7 +120,7 @@ export async function startPlatform({
       ...accountRoutes({ store, people, sessions, clock }),
       ...accountWorkRoutes({ conversations, environments, computers, talk }),
       ...rightsRoutes({ people, changed: (person) => store.afterwards(() => talk.bind(person)) }),
-      ...conversationRoutes({ store, conversations, workplace, clock }),
+      ...conversationRoutes({ store, conversations, workplace, projects, clock }),
       ...inviteRoutes({ store, conversations, clock }),
       ...files.routes,
       ...codeHostRoutes({ repositories }),
@@ -120,13 +129,25 @@ export async function startPlatform({
       ...models.routes,
       ...customize.routes,
       ...maintainerRoutes({ store, clock }),
+      ...projectRoutes({ store, projects, clock }),
+      ...roomRoutes({ store, projects }),
+      ...chatRoutes({ store, projects }),
     ],
   })
   await new Promise<void>((done, failed) => {
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
-  const keepAccounts = endAccounts({ store, people, conversations, workplace, computers, repositories, clock })
+  const keepAccounts = endAccounts({
+    store,
+    people,
+    conversations,
+    workplace,
+    computers,
+    repositories,
+    projects,
+    clock,
+  })
   talk.resume()
   async function stop() {
     keepAccounts()

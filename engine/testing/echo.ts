@@ -15,6 +15,7 @@ import type { Provider, Turn } from '#engine/agent/provider.ts'
  *   work WORDS      the same, and then the command goes on until the stop
  *   recall          says what the person has said before  get URL       says what is there
  *   picture DATA    returns pictures, each in base64      name TEXT     names the conversation so once it is asked for one
+ *   told            says what it was told before all else
  */
 export const echo: Provider = {
   id: 'echo',
@@ -69,6 +70,7 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
     const said = turn.history().filter(({ kind }) => kind === 'user_message')
     return say(turn, said.map(({ detail }) => detail).join(', '))
   },
+  told: (turn) => say(turn, turn.instructions ?? 'Nothing.'),
   get: async (turn, [address = '']) => say(turn, await (await fetch(address)).text()),
   quote: (turn, words) => say(turn, JSON.parse(words.join(' '))),
   dictate: (turn, [pause, ...words]) => say(turn, JSON.parse(words.join(' ')), Number(pause)),

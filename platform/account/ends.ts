@@ -13,6 +13,7 @@ export interface AccountEndsNeeds {
   workplace: { remove(conversation: Conversation): void }
   computers: Computers
   repositories: Repositories
+  projects: { forget(person: Person): void }
   clock: Clock
 }
 
@@ -20,7 +21,7 @@ const hour = 3_600_000
 
 /** Answers how to stop looking. */
 export function endAccounts(needs: AccountEndsNeeds): () => void {
-  const { store, people, conversations, workplace, computers, repositories, clock } = needs
+  const { store, people, conversations, workplace, computers, repositories, projects, clock } = needs
 
   function end(person: Person) {
     const { id, email } = person
@@ -30,6 +31,7 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
         store.afterwards(() => workplace.remove(conversation))
       } else conversations.removeMember(conversation.id, id, person)
     }
+    projects.forget(person)
     for (const computer of computers.of(person)) store.afterwards(() => void computers.remove(computer.id))
     for (const table of ['sessions', 'files', 'repositories', 'saved_plugins', 'connections'])
       store.run(`delete from ${table} where person = ?`, id)

@@ -16,6 +16,9 @@ export interface EngineEvent {
   payload?: unknown
 }
 
+/** The record of a conversation, for all who take part: what its project tells the agent isn't meant for them. */
+export const withoutBrief = ({ system_prompt: _, ...record }: { system_prompt?: unknown }): object => record
+
 const patienceMs = 30_000
 
 const headersFor = ({ token }: Machine) => ({

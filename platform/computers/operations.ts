@@ -3,7 +3,7 @@ import type { Person } from '#platform/account/people.ts'
 import type { Conversation, Conversations, Role } from '#platform/conversations/conversations.ts'
 import { type Answer, ok, problem, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
-import { ask, type Told } from './ask.ts'
+import { ask, type Told, withoutBrief } from './ask.ts'
 import type { Computers } from './computers.ts'
 import type { Files } from './files.ts'
 import type { Machine } from './machine.ts'
@@ -91,7 +91,9 @@ export function createOperations({ store, conversations, computers, talk, files 
     async read({ conversation, machine, thread }) {
       const answer = await ask(machine, 'GET', `/v1/threads/summary?limit=1&thread_ids=${thread}`)
       const list = isDone(answer) ? (answer.body.threads ?? answer.body) : []
-      return answerFor(conversation, { result: { thread: list.find(({ id }: { id: string }) => id === thread) ?? {} } })
+      return answerFor(conversation, {
+        result: { thread: withoutBrief(list.find(({ id }: { id: string }) => id === thread) ?? {}) },
+      })
     },
     async inspect(asked) {
       const inspect = inspections[String(asked.request.resource)]
@@ -222,7 +224,8 @@ export function createOperations({ store, conversations, computers, talk, files 
       const answer = way && (await ask(way.machine, 'GET', `/v1/threads/${way.thread}`))
       const snapshot = answer && isDone(answer) ? answer.body : null
       const { shift = 0 } = talk.lineOf(conversation.id) ?? {}
-      const result = snapshot && { ...snapshot, latest_seq: snapshot.latest_seq + shift }
+      const thread = snapshot && withoutBrief(snapshot.thread)
+      const result = snapshot && { ...snapshot, thread, latest_seq: snapshot.latest_seq + shift }
       return answerFor(conversation, { result })
     },
   }

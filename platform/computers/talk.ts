@@ -6,8 +6,9 @@
 import { type Clock, pause } from '#core/clock.ts'
 import { type People, type Person, type Rights, rightsOf } from '#platform/account/people.ts'
 import { authorOf, type Conversations } from '#platform/conversations/conversations.ts'
+import type { Briefs } from '#platform/projects/brief.ts'
 import type { Store } from '#platform/store/store.ts'
-import { ask, type EngineEvent, eventsOf, type Told } from './ask.ts'
+import { ask, type EngineEvent, eventsOf, type Told, withoutBrief } from './ask.ts'
 import type { Computers } from './computers.ts'
 import type { Machine } from './machine.ts'
 
@@ -58,6 +59,8 @@ export interface TalkNeeds {
   computers: Computers
   /** Gives a computer what it may use for the words of this person. Answers whether they can go there now. */
   prepare(machine: Machine, person: Person | null): Promise<boolean>
+  /** What the projects of conversations give them, and keep of them. */
+  briefs: Briefs
   log(line: string): void
 }
 
@@ -70,7 +73,7 @@ const cut = (words: string) => words.slice(0, 200)
 const isAboutAsk = /^(approval|user_input)\./
 const isEndOfItem = /^item\.(completed|failed|interrupted|canceled)$/
 
-export function createTalk({ store, people, clock, conversations, computers, prepare, log }: TalkNeeds) {
+export function createTalk({ store, people, clock, conversations, computers, prepare, briefs, log }: TalkNeeds) {
   const under = new Map<string, Promise<void>>()
   const ends = new Map<string, AbortController>()
   /** Who waits to hear what became of a message, and why some were refused. */
@@ -138,14 +141,17 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       const numbered = { seq: seq + line.shift, previous_seq: previous === null ? null : previous + line.shift }
       conversations.tell(id, {
         source: 'engine',
-        event: { ...event, ...numbered, thread_id: id },
+        event: { ...withoutBriefs(event), ...numbered, thread_id: id },
         pieceOf: event.event === 'item.delta' ? event.item_id : undefined,
       })
       // The whole text has come with it.
       if (event.item_id && isEndOfItem.test(event.event))
         store.run('delete from envelopes where conversation = ? and piece_of = ?', id, event.item_id)
       if (event.event === 'turn.started') store.run('update conversations set turn = ? where id = ?', turn, id)
-      if (event.event === 'turn.completed') store.run('update conversations set turn = null where id = ?', id)
+      if (event.event === 'turn.completed') {
+        store.run('update conversations set turn = null where id = ?', id)
+        briefs.keep(id)
+      }
       if (event.event === 'thread.updated') takeTitle(id, event.payload)
       if (isAboutAsk.test(event.event)) takeAsk(id, event)
       store.run('update conversations set heard = ? where id = ?', seq, id)
@@ -167,6 +173,12 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     const others = asksIn(id).filter((one) => one !== asked)
     const asks = JSON.stringify(event.endsWith('.required') ? [...others, asked] : others)
     store.run("update conversations set json = json_set(json, '$.asks', json(?)) where id = ?", asks, id)
+  }
+
+  function withoutBriefs(event: EngineEvent): EngineEvent {
+    if (event.event !== 'thread.updated') return event
+    const { thread, changes } = event.payload as Record<'thread' | 'changes', object>
+    return { ...event, payload: { thread: withoutBrief(thread), changes: withoutBrief(changes) } }
   }
 
   /** The agent finds a name for it, as long as no person has given it one. */
@@ -273,12 +285,18 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     }
   }
 
-  /** Says who answers and what the agent may do. Undefined when it knows. */
+  /** Says who answers, what the agent may do, and what its project tells it. Undefined when it knows. */
   async function setUp(id: string, { machine, thread }: Way, model?: Record<string, string>) {
     const rights = rightsIn(id)
-    if (!model && bound.get(id) === rights) return undefined
-    const answer = await ask(machine, 'PATCH', `/v1/threads/${thread}`, { ...model, permission_posture: rights })
-    if (answer && answer.status < 300) bound.set(id, rights)
+    const brief = briefs.for(id)
+    const isTold = briefs.isTold(id, brief)
+    if (!model && bound.get(id) === rights && isTold) return undefined
+    const told = { ...model, permission_posture: rights, ...(!isTold && { system_prompt: brief }) }
+    const answer = await ask(machine, 'PATCH', `/v1/threads/${thread}`, told)
+    if (answer && answer.status < 300) {
+      bound.set(id, rights)
+      if (!isTold) briefs.told(id, brief)
+    }
     return answer
   }
 

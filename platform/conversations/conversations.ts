@@ -23,6 +23,8 @@ export interface Conversation {
   /** Rises whenever people or roles change. */
   revision: number
   computer: string
+  /** The one of the account's projects that it belongs to. */
+  project: string | null
 }
 
 /** Something that concerns one person's place in a conversation, and is no part of its record. */
@@ -44,7 +46,7 @@ export type Conversations = ReturnType<typeof createConversations>
 
 const quietMs = 20_000
 const atOnce = 500
-const columns = 'id, title, preview, updated_at, archived_at, revision, computer'
+const columns = 'id, title, preview, updated_at, archived_at, revision, computer, project'
 
 export const authorOf = ({ id, name }: Person) => ({ id, name })
 
@@ -130,7 +132,7 @@ export function createConversations({ store, people, clock }: { store: Store; pe
     remove(id: string) {
       store.write(() => {
         const members = store.all<Member>('select person from members where conversation = ?', id)
-        for (const table of ['members', 'invites', 'envelopes', 'messages', 'files'])
+        for (const table of ['members', 'invites', 'envelopes', 'messages', 'files', 'project_answers'])
           store.run(`delete from ${table} where conversation = ?`, id)
         store.run('delete from conversations where id = ?', id)
         // Whoever asks for it again, under the same key, gets one that is there.

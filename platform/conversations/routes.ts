@@ -21,6 +21,7 @@ export interface ConversationRoutesNeeds {
   store: Store
   conversations: Conversations
   workplace: Workplace
+  projects: { roleOf(id: string, person: Person): string | undefined }
   clock: Clock
 }
 
@@ -30,7 +31,13 @@ const presentMs = 15_000
 export const isRole = (role: unknown): role is Exclude<Role, 'owner'> =>
   role === 'can_approve' || role === 'member' || role === 'viewer'
 
-export function conversationRoutes({ store, conversations, workplace, clock }: ConversationRoutesNeeds): Route[] {
+export function conversationRoutes({
+  store,
+  conversations,
+  workplace,
+  projects,
+  clock,
+}: ConversationRoutesNeeds): Route[] {
   /** By conversation and person: when they were last heard of, and whether they typed. */
   const presence = new Map<string, Map<string, { at: number; typing: boolean }>>()
 
@@ -72,6 +79,7 @@ export function conversationRoutes({ store, conversations, workplace, clock }: C
             computerId: conversation.computer,
             role: conversation.role,
             membershipRevision: conversation.revision,
+            projectId: conversation.project,
           })),
         ),
     },
@@ -79,6 +87,8 @@ export function conversationRoutes({ store, conversations, workplace, clock }: C
       method: 'POST',
       path: '/v1/threads',
       handle({ person, body }) {
+        const project = text(body.projectId) ?? null
+        if (project !== null && !projects.roleOf(project, person)) return problem(404, 'project_not_found')
         const computer = workplace.add(person, body.computer)
         if (typeof computer !== 'string') return computer
         const id = conversations.begin(person, { title: text(body.title, 200) ?? '', computer })
@@ -86,7 +96,12 @@ export function conversationRoutes({ store, conversations, workplace, clock }: C
         const settings = Object.fromEntries(
           names.flatMap((name) => (text(body[name]) ? [[name, text(body[name])]] : [])),
         )
-        store.run('update conversations set json = ? where id = ?', JSON.stringify({ settings }), id)
+        store.run(
+          'update conversations set json = ?, project = ? where id = ?',
+          JSON.stringify({ settings }),
+          project,
+          id,
+        )
         return ok({ id, computerId: computer })
       },
     },
@@ -94,10 +109,11 @@ export function conversationRoutes({ store, conversations, workplace, clock }: C
       method: 'GET',
       path: '/v1/threads/{id}',
       handle: within((_, conversation, role) => {
-        const { id, title, archived_at: archivedAt, revision } = conversation
+        const { id, title, archived_at: archivedAt, revision, project: projectId } = conversation
         const userId = conversations.members(id).find((member) => member.role === 'owner')?.person
         const environment = workplace.environmentOf(conversation)
-        return ok({ thread: { id, title, archivedAt, userId, environment }, membership: { role, revision } })
+        const thread = { id, title, archivedAt, userId, environment, projectId, agentId: 'vuzez', kind: 'session' }
+        return ok({ thread, membership: { role, revision } })
       }),
     },
     {

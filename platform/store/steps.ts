@@ -8,6 +8,9 @@
  * messages       what people have said, in the order in which the agent hears it.
  * files          what messages bring along, in base64.
  * connections    the apps that somebody's account is connected to. Nothing in them is secret.
+ * projects       `updated_at` is the version that a change is made to: it moves with what people write there alone.
+ * room_messages  `root` is the message that it answers; a root may lead to the `conversation` that works on it.
+ * chat_links     private chats elsewhere, and the work that each of them opens.
  */
 export const steps = [
   `
@@ -73,5 +76,61 @@ export const steps = [
   create table connections (
     id text primary key, person text not null, app text not null, json text not null, unique (person, app)
   );
+  `,
+  `
+  alter table conversations add column project text;
+  create index conversation_project on conversations (project) where project is not null;
+  create table project_answers (
+    conversation text primary key, project text not null, answer text not null, updated_at text not null
+  ) without rowid;
+  create index project_answer on project_answers (project);
+  create table projects (
+    n integer primary key, id text not null unique, updated_at text not null, json text not null
+  );
+  create table project_people (
+    n integer primary key, project text not null, person text not null, role text not null, joined_at text not null,
+    unique (project, person)
+  );
+  create index project_person on project_people (person);
+  create table project_invitations (
+    n integer primary key, id text not null unique, project text not null, email text not null, inviter text not null,
+    status text not null, created_at text not null, expires_at text not null
+  );
+  create index project_invitation on project_invitations (project);
+  create index project_invitation_email on project_invitations (email);
+  create table project_notes (
+    n integer primary key, id text not null unique, project text not null, kind text not null, content text not null,
+    revision integer not null, created_at text not null, updated_at text not null
+  );
+  create index project_note on project_notes (project);
+  create table project_files (
+    n integer primary key, id text not null unique, project text not null, name text not null, mime text not null,
+    size integer not null, updated_at text not null, content text not null
+  );
+  create index project_file on project_files (project);
+  create table project_programs (n integer primary key, id text not null unique, project text not null, json text not null);
+  create index project_program on project_programs (project);
+  create table room_messages (
+    n integer primary key, id text not null unique, project text not null, root text, author_kind text not null,
+    author text not null, body text not null, created_at text not null, conversation text
+  );
+  create index room_message on room_messages (project, root);
+  create table room_hearts (
+    message text not null, person text not null, primary key (message, person)
+  ) without rowid;
+  create table reply_watches (
+    root text not null, person text not null, project text not null, actor text, revision integer not null, matched text,
+    primary key (root, person)
+  ) without rowid;
+  create table reply_notices (
+    n integer primary key, id text not null unique, person text not null, project text not null, root text not null,
+    message text not null, created_at text not null
+  );
+  create index reply_notice on reply_notices (person);
+  create table chat_links (
+    id text primary key, person text not null, project text, channel text not null, revision integer not null,
+    selection text, conversation text, json text not null
+  );
+  create index chat_link on chat_links (person);
   `,
 ]

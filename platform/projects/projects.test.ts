@@ -1,0 +1,132 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startPlatform } from '#platform/platform.ts'
+import { signInAs } from '#platform/testing/person.ts'
+import { testCloud } from '#tests/helpers/cloud.ts'
+
+async function start(started = startPlatform()) {
+  const platform = await started
+  onTestFinished(() => platform.stop())
+  return async (name: string) => {
+    const { accessToken } = await signInAs(name, platform.url)
+    return async (method: string, path: string, body?: object) => {
+      const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
+      const answer = await fetch(platform.url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
+      // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+      return { status: answer.status, ...((await answer.json()) as any) }
+    }
+  }
+}
+
+type Person = Awaited<ReturnType<Awaited<ReturnType<typeof start>>>>
+
+async function projectOf(owner: Person, ...others: [Person, string][]) {
+  const { project } = await owner('POST', '/api/projects', { name: 'Harbour' })
+  const path = `/api/projects/${project.id}`
+  for (const [guest, email] of others) {
+    const { invitation } = await owner('POST', `${path}/people/invitations`, { email: `${email}@ridavuz.test` })
+    expect(await guest('GET', path)).toMatchObject({ status: 404 })
+    await guest('POST', `/api/project-invitations/${invitation.id}/accept`)
+  }
+  return { path, project }
+}
+
+test('instructions, notes and what other conversations found reach the next turn, and no one outside', async () => {
+  const person = await start((await testCloud()).start())
+  const [ada, ben] = [await person('Ada'), await person('Ben')]
+  const { path, project } = await projectOf(ada)
+  const begin = async (title: string) => {
+    const { id, computerId } = await ada('POST', '/v1/threads', { title, projectId: project.id })
+    await ada('POST', `/api/computers/${computerId}/start`, {})
+    return id as string
+  }
+  const answers = async (id: string) => {
+    const { result } = await ada('GET', `/v1/threads/${id}/computer`)
+    return (result?.items ?? []).flatMap((item: { kind: string; status: string; detail: string }) =>
+      item.kind === 'agent_message' && item.status === 'completed' ? [item.detail] : [],
+    )
+  }
+  const say = async (id: string, prompt: string) => {
+    const before = (await answers(id)).length
+    const operation = { kind: 'turn', request: { prompt, operation_key: crypto.randomUUID() } }
+    expect(await ada('POST', `/v1/threads/${id}/computer`, { operation })).toMatchObject({ status: 200 })
+    await vi.waitFor(async () => expect((await answers(id)).length).toBeGreaterThan(before))
+    return (await answers(id)).at(-1) as string
+  }
+  expect(await ben('POST', '/v1/threads', { projectId: project.id })).toMatchObject({ status: 404 })
+
+  const first = await begin('Depth')
+  expect(await say(first, 'say It is nine metres deep.')).toBe('It is nine metres deep.')
+  await vi.waitFor(async () =>
+    expect((await ada('GET', path)).runSummaries).toMatchObject([
+      { title: 'Depth', summary: 'It is nine metres deep.' },
+    ]),
+  )
+  const second = await begin('Width')
+  const told = await say(second, 'told')
+  expect(told).toContain('It is nine metres deep.')
+  expect(told).not.toContain('instructions')
+
+  const save = (instructions: string, expectedUpdatedAt: string) =>
+    ada('PATCH', path, { instructions, expectedUpdatedAt })
+  expect(await save('Measure twice.', project.updatedAt)).toMatchObject({ status: 200 })
+  expect(await save('Measure once.', project.updatedAt)).toMatchObject({ status: 409 })
+  await ada('POST', `${path}/memory/notes`, { content: 'Ships come at noon.' })
+  expect(await say(second, 'told')).toMatch(/Measure twice\..*Ships come at noon\./s)
+  const { result } = await ada('GET', `/v1/threads/${second}/computer`)
+  expect(JSON.stringify(result.thread)).not.toContain('Measure')
+  await ada('DELETE', path)
+  expect(await say(second, 'told')).toBe('Nothing.')
+})
+
+test('people of a room: two hearts count, one reply is told once, and who is sent away reads nothing more', async () => {
+  const person = await start()
+  const [ada, ben, eva] = [await person('Ada'), await person('Ben'), await person('Eva')]
+  const { path } = await projectOf(ada, [ben, 'ben'], [eva, 'eva'])
+  const say = async (who: Person, body: string, threadId?: string) =>
+    (await who('POST', `${path}/room/messages`, { body, threadId })).message.id as string
+  const root = await say(ada, 'How deep?')
+  const thread = `${path}/room/threads/${root}`
+
+  const love = (who: Person, present: boolean) =>
+    who('POST', `${path}/room/messages/${root}/reactions`, { emoji: '❤️', present })
+  await Promise.all([love(ben, true), love(eva, true), love(eva, true)])
+  expect((await love(ada, false)).message.reactions).toMatchObject([{ count: 2 }])
+
+  const watch = (actorId: string | null, expectedRevision: number) =>
+    ada('PUT', `${thread}/reply-watch`, { actorId, expectedRevision })
+  expect(await watch('ben', 0)).toMatchObject({ watch: { actorId: 'ben', revision: 1, matchedId: null } })
+  expect(await watch('eva', 0)).toMatchObject({ status: 409 })
+  await say(eva, 'Eight', root)
+  const reply = await say(ben, 'Nine', root)
+  await say(ben, 'Or ten', root)
+  expect((await ada('GET', `${thread}/reply-watch`)).watch).toEqual({ actorId: 'ben', revision: 2, matchedId: reply })
+  const { notifications } = (await ada('GET', '/api/customer-operations')).customerOperations
+  expect(notifications.map(({ metadata }: { metadata: { messageId: string } }) => metadata.messageId)).toEqual([reply])
+
+  expect(await ben('DELETE', `${path}/people/members/eva`)).toMatchObject({ status: 403 })
+  expect(await ada('DELETE', `${path}/people/members/ben`)).toEqual({ status: 200 })
+  for (const gone of [await love(ben, false), await ben('GET', thread), await ben('GET', path)])
+    expect(gone.status).toBe(404)
+  const { people } = await ada('GET', `${path}/people`)
+  expect(people.map(({ userId }: { userId: string }) => userId)).toEqual(['ada', 'eva'])
+})
+
+test('a chat opens the work that its owner has chosen, and learns of a choice made elsewhere', async () => {
+  const person = await start()
+  const ada = await person('Ada')
+  const { path, project } = await projectOf(ada)
+  const { id: threadId } = await ada('POST', '/v1/threads', { title: 'Depth', projectId: project.id })
+  const { message } = await ada('POST', `${path}/room/messages`, { body: 'I measure.', conversation: threadId })
+  expect(message.author).toEqual({ kind: 'agent', ref: 'vuzez' })
+  const { linkId } = await ada('POST', `${path}/chats`, { channel: 'slack', actorId: 'ada' })
+  const work = `/api/integrations/channels/slack/connect/${linkId}/work`
+  const { threads } = (await ada('GET', `${path}/room/sessions`)).sessions
+  const { run } = await ada('GET', `/api/runs/${threads[message.id]}`)
+  const target = { projectId: project.id, rootId: message.id, runId: run.id, threadId, agentId: run.agentId }
+  const choose = (previousSelectionId: string | null, configurationRevision: number, wanted: object | null) =>
+    ada('PUT', work, { configurationRevision, previousSelectionId, target: wanted })
+  const chosen = await choose(null, 1, target)
+  expect(chosen).toMatchObject({ configurationRevision: 2, work: target, command: `open-work ${chosen.selectionId}` })
+  expect(await choose(null, 1, target)).toMatchObject({ status: 409 })
+  expect(await choose(chosen.selectionId, 2, null)).toMatchObject({ work: null, command: null, selectionId: null })
+})

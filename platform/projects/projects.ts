@@ -1,0 +1,198 @@
+/** What people bring together here: conversations about one goal, what the agent should know there, and who takes part. */
+import { randomUUID } from 'node:crypto'
+import type { Clock } from '#core/clock.ts'
+import type { People, Person } from '#platform/account/people.ts'
+import type { Store } from '#platform/store/store.ts'
+
+export type ProjectRole = 'owner' | 'member'
+
+export interface ProjectFields {
+  name: string
+  description: string
+  instructions: string
+  defaultRepoProvider: string
+  defaultRepo: string
+  defaultBranch: string
+}
+
+export interface Project extends ProjectFields {
+  id: string
+  instructionsUpdatedAt: string | null
+  createdAt: string
+  updatedAt: string
+}
+
+export interface ProjectNote {
+  id: string
+  kind: string
+  content: string
+  revision: number
+  created_at: string
+  updated_at: string
+}
+
+/** What a conversation has left for those after it. */
+export interface Answered {
+  id: string
+  title: string
+  answer: string
+  updated_at: string
+}
+
+export interface ProjectMember {
+  person: string
+  role: ProjectRole
+  joined_at: string
+}
+
+export interface ProjectInvitation {
+  id: string
+  project: string
+  email: string
+  inviter: string
+  status: 'pending' | 'accepted' | 'revoked'
+  created_at: string
+  expires_at: string
+}
+
+export type Projects = ReturnType<typeof createProjects>
+
+const week = 7 * 86_400_000
+/** All that hangs on a project by its id. */
+const parts = [
+  ...['project_people', 'project_invitations', 'project_notes', 'project_files', 'project_programs', 'project_answers'],
+  ...['room_messages', 'reply_watches', 'reply_notices'],
+]
+
+export function createProjects({ store, people, clock }: { store: Store; people: People; clock: Clock }) {
+  const now = () => new Date(clock.now()).toISOString()
+  const read = (row: { json: string; updated_at: string } | undefined): Project | null =>
+    row ? { ...JSON.parse(row.json), updatedAt: row.updated_at } : null
+
+  const load = (id: string) => read(store.get('select json, updated_at from projects where id = ?', id))
+  const roleOf = (id: string, { id: person }: Pick<Person, 'id'>) =>
+    store.get<{ role: ProjectRole }>('select role from project_people where project = ? and person = ?', id, person)
+      ?.role
+
+  /** Two changes never have the same time, or the second would not see the first. */
+  function change({ id, updatedAt, ...project }: Project, fields: Partial<ProjectFields>): Project {
+    const at = new Date(Math.max(clock.now(), Date.parse(updatedAt) + 1)).toISOString()
+    const isTold = fields.instructions !== undefined && fields.instructions !== project.instructions
+    const json = { ...project, id, ...fields, ...(isTold && { instructionsUpdatedAt: at }) }
+    store.run('update projects set json = ?, updated_at = ? where id = ?', JSON.stringify(json), at, id)
+    return load(id)!
+  }
+
+  const join = (id: string, person: string, role: ProjectRole) =>
+    store.run(
+      'insert or ignore into project_people (project, person, role, joined_at) values (?, ?, ?, ?)',
+      ...[id, person, role, now()],
+    )
+
+  function remove(id: string) {
+    store.run('delete from room_hearts where message in (select id from room_messages where project = ?)', id)
+    for (const table of parts) store.run(`delete from ${table} where project = ?`, id)
+    store.run('update conversations set project = null where project = ?', id)
+    store.run('update chat_links set project = null, selection = null, conversation = null where project = ?', id)
+    store.run('delete from projects where id = ?', id)
+  }
+
+  /** They read nothing more there, and wait for nobody. */
+  function leave(id: string, person: string) {
+    for (const table of ['project_people', 'reply_watches', 'reply_notices'])
+      store.run(`delete from ${table} where project = ? and person = ?`, id, person)
+  }
+
+  const invitationState = ({ status, expires_at }: ProjectInvitation) =>
+    status === 'pending' && Date.parse(expires_at) <= clock.now() ? 'expired' : status
+
+  return {
+    now,
+    load,
+    roleOf,
+    change,
+    remove,
+    leave,
+    join,
+    invitationState,
+    nameOf: (person: string) => people.find(person)?.name ?? person,
+    add(owner: Pick<Person, 'id'>, fields: ProjectFields): Project {
+      const id = randomUUID()
+      const json = { id, ...fields, instructionsUpdatedAt: fields.instructions ? now() : null, createdAt: now() }
+      store.run('insert into projects (id, updated_at, json) values (?, ?, ?)', id, now(), JSON.stringify(json))
+      join(id, owner.id, 'owner')
+      return load(id)!
+    },
+    /** The newest first. */
+    of: ({ id }: Person, role: ProjectRole) =>
+      store
+        .all<{ json: string; updated_at: string }>(
+          `select json, updated_at from projects join project_people on project = id
+           where person = ? and role = ? order by projects.n desc`,
+          ...[id, role],
+        )
+        .map((row) => read(row)!),
+    members: (id: string) =>
+      store.all<ProjectMember>('select person, role, joined_at from project_people where project = ? order by n', id),
+    /** A person's own: nobody else's conversations concern them. */
+    conversationsOf: (id: string, { id: person }: Pick<Person, 'id'>) =>
+      store.all<{ id: string; title: string; preview: string; updated_at: string }>(
+        `select id, title, preview, updated_at from conversations join members on conversation = id
+         where project = ? and person = ? and role = 'owner' and archived_at is null order by updated_at desc`,
+        ...[id, person],
+      ),
+    answersOf: (id: string, { id: person }: Pick<Person, 'id'>) =>
+      store.all<Answered>(
+        `select a.conversation as id, title, answer, a.updated_at from project_answers a
+         join conversations c on c.id = a.conversation join members m on m.conversation = a.conversation
+         where a.project = ? and person = ? and role = 'owner' order by a.updated_at desc`,
+        ...[id, person],
+      ),
+    notes: (id: string) => store.all<ProjectNote>('select * from project_notes where project = ? order by n', id),
+    addNote(id: string, kind: string, content: string): ProjectNote {
+      const note = randomUUID()
+      store.run(
+        `insert into project_notes (id, project, kind, content, revision, created_at, updated_at)
+         values (?, ?, ?, ?, 1, ?, ?)`,
+        ...[note, id, kind, content, now(), now()],
+      )
+      return store.get<ProjectNote>('select * from project_notes where id = ?', note)!
+    },
+    invite(id: string, inviter: Pick<Person, 'id'>, email: string): ProjectInvitation {
+      const invitation = randomUUID()
+      store.run(
+        `insert into project_invitations (id, project, email, inviter, status, created_at, expires_at)
+         values (?, ?, ?, ?, 'pending', ?, ?)`,
+        ...[invitation, id, email, inviter.id, now(), new Date(clock.now() + week).toISOString()],
+      )
+      return store.get<ProjectInvitation>('select * from project_invitations where id = ?', invitation)!
+    },
+    invitationsTo: ({ email }: Person) =>
+      store
+        .all<ProjectInvitation>('select * from project_invitations where email = ? order by n', email.toLowerCase())
+        .filter((one) => invitationState(one) === 'pending'),
+    /** False when it is for somebody else, or no longer good. */
+    answer(id: string, person: Person, isAccepted: boolean): boolean {
+      const invitation = store.get<ProjectInvitation>('select * from project_invitations where id = ?', id)
+      if (!invitation || invitation.email !== person.email.toLowerCase()) return false
+      // Whoever has joined with it may not have heard so, and asks again.
+      if (isAccepted && invitation.status === 'accepted' && roleOf(invitation.project, person)) return true
+      if (invitationState(invitation) !== 'pending') return false
+      store.run('update project_invitations set status = ? where id = ?', ...[isAccepted ? 'accepted' : 'revoked', id])
+      if (isAccepted) join(invitation.project, person.id, 'member')
+      return true
+    },
+    /** Their account ends. What they have said to others stays there. */
+    forget(person: Person) {
+      for (const { project, role } of store.all<{ project: string; role: ProjectRole }>(
+        'select project, role from project_people where person = ?',
+        person.id,
+      )) {
+        if (role === 'owner') remove(project)
+        else leave(project, person.id)
+      }
+      store.run('delete from chat_links where person = ?', person.id)
+      store.run('delete from project_invitations where inviter = ? or email = ?', person.id, person.email.toLowerCase())
+    },
+  }
+}
