@@ -14,7 +14,7 @@ export interface FolderHistoryNeeds {
 
 const Path = z.string().min(1)
 const Recent = z.object({ folders: z.array(z.object({ path: Path, openedAt: z.number() })).max(50) })
-const Picked = z.object({ folders: z.array(Path) })
+const Named = z.object({ folders: z.array(Path) })
 const Scratch = z.object({ scratchPreferred: z.boolean() })
 
 const mostRecent = 20
@@ -40,14 +40,16 @@ function canonicalFolder(path: string): string | null {
 export function createFolderHistory({ userData, clock }: FolderHistoryNeeds): FolderHistory {
   const files = {
     recent: join(userData, 'folders.json'),
+    /** Those that aren't recent any more. */
+    earlier: join(userData, 'earlier-folders.json'),
     picked: join(userData, 'picked-folders.json'),
     scratch: join(userData, 'scratch-preferred.json'),
   }
   const recent = () => readRecord(files.recent, Recent)?.folders ?? []
-  const picked = () => readRecord(files.picked, Picked)?.folders ?? []
-  function recordPickedFolders(paths: readonly string[]) {
-    const folders = [...paths, ...picked().filter((other) => !paths.includes(other))]
-    writePrivateFile(files.picked, JSON.stringify({ folders }, null, 2))
+  const named = (file: string) => readRecord(file, Named)?.folders ?? []
+  function addTo(file: string, paths: readonly string[]) {
+    const folders = [...paths, ...named(file).filter((other) => !paths.includes(other))]
+    writePrivateFile(file, JSON.stringify({ folders }, null, 2))
   }
   const scratchPreferred = () => readRecord(files.scratch, Scratch)?.scratchPreferred ?? false
 
@@ -58,13 +60,13 @@ export function createFolderHistory({ userData, clock }: FolderHistoryNeeds): Fo
     recordRecentFolder(path) {
       const others = recent().filter((entry) => entry.path !== path)
       const folders = [{ path, openedAt: clock.now() }, ...others]
-      // A project of the person may hold what isn't recent any more, and is opened as ever.
       const older = folders.splice(mostRecent).map(({ path }) => path)
-      if (older.length > 0) recordPickedFolders(older)
+      if (older.length > 0) addTo(files.earlier, older)
       writePrivateFile(files.recent, JSON.stringify({ folders }, null, 2))
     },
-    pickedFolders: () => picked().filter(isFolder),
-    recordPickedFolder: (path) => recordPickedFolders([path]),
+    wasOpened: (folder) => recent().some(({ path }) => path === folder) || named(files.earlier).includes(folder),
+    pickedFolders: () => named(files.picked).filter(isFolder),
+    recordPickedFolder: (path) => addTo(files.picked, [path]),
     scratchPreferred,
     setScratchPreferred(preferred) {
       if (preferred === scratchPreferred()) return

@@ -63,7 +63,8 @@ describe('the folders that the person has opened', () => {
     expect([history.recentFolders(), history.pickedFolders(), history.scratchPreferred()]).toEqual([[], [], false])
     const all = Array.from({ length: 21 }, (_, at) => folder(`f${at}`))
     for (const path of all) history.recordRecentFolder(path)
-    expect([history.recentFolders(), history.pickedFolders()]).toEqual([all.slice(1).reverse(), [all[0]]])
+    expect([history.recentFolders(), history.pickedFolders()]).toEqual([all.slice(1).reverse(), []])
+    expect([all[0]!, all[20]!, root].map(history.wasOpened)).toEqual([true, true, false])
 
     await clock.advance(1000)
     history.recordRecentFolder(all[5]!)

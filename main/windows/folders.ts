@@ -12,6 +12,9 @@ export interface FolderHistory {
   canonicalFolder(path: string): string | null
   recentFolders(): string[]
   recordRecentFolder(folder: string): void
+  /** However long ago. */
+  wasOpened(folder: string): boolean
+  /** Chosen for something else than to work in them. Git may look at what lies in them. */
   pickedFolders(): string[]
   recordPickedFolder(folder: string): void
   /** Whether the person last chose to work in no folder of their own. */
@@ -92,8 +95,8 @@ export function createFolders(needs: FoldersNeeds) {
 
   /** A page can open only what the person has opened or named before, however long ago. */
   function openFolderInWindow(window: WindowContext, path: string) {
-    const offered = [scratchFolder(), window.folder, ...history.recentFolders(), ...history.pickedFolders()]
-    const folder = offered.includes(path) ? canonicalFolder(path) : null
+    const isKnown = [scratchFolder(), window.folder, ...history.pickedFolders()].includes(path)
+    const folder = isKnown || history.wasOpened(path) ? canonicalFolder(path) : null
     if (folder === null) return false
     enter(window, folder, folder === scratchFolder())
     return true

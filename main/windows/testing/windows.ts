@@ -116,6 +116,7 @@ function createShortHistory(): FolderHistory {
     },
     recentFolders: () => recent,
     recordRecentFolder: (folder) => void (recent = [folder, ...recent.filter((one) => one !== folder)]),
+    wasOpened: (folder) => recent.includes(folder),
     pickedFolders: () => picked,
     recordPickedFolder: (folder) => void (picked = [folder, ...picked]),
     scratchPreferred: () => scratch,
