@@ -7,7 +7,9 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from './home.module.css'
 import { homeObjection } from './pageState.ts'
-import { type HomeProject, openEnvironmentsSheet, useCloudLaunchClosed } from './slots.ts'
+import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
+import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { type HomeProject, useCloudLaunchClosed } from './slots.ts'
 import type { HomePage } from './useHomePage.ts'
 
 interface Props {
@@ -50,7 +52,7 @@ export function ProjectComposer({ page, project, row, composerRef, children }: P
 }
 
 export function EnvironmentsButton({ variant }: { variant: 'primary' | 'ghost' }) {
-  if (!HOST_CAN.platform || !isFilled(openEnvironmentsSheet)) return null
+  if (!HOST_CAN.platform || !isFilled(EnvironmentsSheetSlot)) return null
   return (
     <div className={styles.actions}>
       <Button variant={variant} onClick={() => openEnvironmentsSheet()}>

@@ -39,7 +39,6 @@ const here: StartPlace = { place: 'this-mac', environment: null, branch: null, p
 export const useStartPlace = slot((_project?: HomeProject): StartPlace => here)
 export const useCloudLaunchClosed = slot(() => false)
 export const WherePicker = componentSlot<{ size: 'chip'; project?: HomeProject | undefined }>()
-export const openEnvironmentsSheet = slot(() => {})
 
 export interface CloudModel {
   route: ModelFields

@@ -1,6 +1,7 @@
 /** A folder that couldn’t be made ready for work. */
 import { type ReactNode, useState } from 'react'
-import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
+import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
+import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -41,7 +42,7 @@ export function MaintenanceCard({ card }: { card: Card }): ReactNode {
         </pre>
       )}
       <div className={styles.actions}>
-        {isFilled(openEnvironmentsSheet) && (
+        {isFilled(EnvironmentsSheetSlot) && (
           <Button onClick={() => openEnvironmentsSheet()} data-vuzez-card-env="">
             {translate('environments.action.open')}
           </Button>

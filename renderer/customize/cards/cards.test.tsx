@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { SignInFlowState } from '#core/records/connectors.ts'
-import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
+import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { fill } from '#renderer/foundation/slots.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
@@ -92,7 +92,7 @@ test('above the conversation stands what its last turn lacks and what was made, 
     notice('setup script failed with exit code 3'),
   ]
   const artifacts = [{ path: 'docs/plan.md', content: `# The plan\n${'Word '.repeat(2000)}` }]
-  fill(openEnvironmentsSheet, () => {})
+  fill(EnvironmentsSheetSlot, () => null)
   showInWindow(<SynthesizedVuzezCards {...{ transcript, artifacts }} />)
   await expect.element(page.getByRole('heading', { name: 'The plan' }).first()).toBeVisible()
   const kinds = [...document.querySelectorAll<HTMLElement>('[data-vuzez-card]')].map(

@@ -1,6 +1,7 @@
 /** What one seldom does with a Vuzez. */
 import { type ReactNode, useContext, useState } from 'react'
-import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
+import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
+import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
@@ -53,7 +54,7 @@ export function ProfileFoot({ member, name, brain, onLeave }: ProfileFootProps):
   const lead = { variant: 'ghost' } as const
   return (
     <footer className={styles.foot}>
-      {!member && isFilled(openEnvironmentsSheet) && (
+      {!member && isFilled(EnvironmentsSheetSlot) && (
         <Button
           {...lead}
           icon={<EnvironmentsIcon />}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
-import { openEnvironmentsSheet } from '#renderer/composer/home/slots.ts'
+import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
+import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
@@ -32,8 +33,8 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
           </small>
         </span>
       </div>
-      {isFilled(openEnvironmentsSheet) && (
-        <Button variant="ghost" className={styles.more} onClick={openEnvironmentsSheet}>
+      {isFilled(EnvironmentsSheetSlot) && (
+        <Button variant="ghost" className={styles.more} onClick={() => openEnvironmentsSheet()}>
           {translate('overview.open_environments')}
         </Button>
       )}
