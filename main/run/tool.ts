@@ -54,6 +54,13 @@ export function searchPath(environment: Environment, system: NodeJS.Platform): s
   return [...path.split(system === 'win32' ? ';' : ':').filter(Boolean), ...usual]
 }
 
+/** Only whole entries of the path count: a program that lies in the folder that somebody opened never runs. */
+export const findOn = (path: readonly string[], file: string): string | null =>
+  path
+    .filter(isAbsolute)
+    .map((folder) => join(folder, file))
+    .find(isExecutableFile) ?? null
+
 const failed = (exitCode: number, stderr = ''): ToolRun => ({
   ...{ ok: false, stdout: '', stderr, exitCode, timedOut: false, tooLong: false },
 })
@@ -64,11 +71,7 @@ export function createTools({ environment, clock, processes, system = process.pl
   const pathName = Object.keys(own).find((name) => /^path$/i.test(name)) ?? 'PATH'
   const all = { ...own, [pathName]: path.join(delimiter) }
 
-  /** Only whole entries of the path count: a program that lies in the folder that somebody opened never runs. */
-  function find(name: string): string | null {
-    const files = path.filter(isAbsolute).map((folder) => join(folder, system === 'win32' ? `${name}.exe` : name))
-    return files.find(isExecutableFile) ?? null
-  }
+  const find = (name: string) => findOn(path, system === 'win32' ? `${name}.exe` : name)
 
   async function run(name: string, args: readonly string[], start: ToolStart): Promise<ToolRun> {
     const { folder, limitMs = 15_000, outputLimit = 8 * 1024 * 1024, signal } = start

@@ -2,9 +2,8 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, isAbsolute, join } from 'node:path'
-import { isExecutableFile } from '#main/engine/executable.ts'
 import type { Environment } from '#main/run/run.ts'
-import { searchPath } from '#main/run/tool.ts'
+import { findOn, searchPath } from '#main/run/tool.ts'
 
 /** What one has installed. */
 interface Installed {
@@ -107,13 +106,7 @@ export function createPrograms(environment: Environment) {
   const known = new Map<number, { line: string; program: Program }>()
   const all = () => (installed ??= installedPrograms(environment))
 
-  const findFile = (name: string) =>
-    isAbsolute(name)
-      ? name
-      : (searchPath(environment, 'linux')
-          .filter(isAbsolute)
-          .map((folder) => join(folder, name))
-          .find(isExecutableFile) ?? null)
+  const findFile = (name: string) => (isAbsolute(name) ? name : findOn(searchPath(environment, 'linux'), name))
 
   const nameOf = (command: string) =>
     all().find(({ words: [file = ''] }) => basename(file) === command)?.name ?? command
