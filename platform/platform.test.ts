@@ -100,7 +100,7 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect(await say(ben, 'hello')).toMatchObject({ status: 409, error: { code: 'session_computer_unavailable' } })
   expect(await eva.ask('POST', `/api/computers/${computerId}/start`, {})).toMatchObject({ status: 404 })
   expect(await ben.ask('POST', `/api/computers/${computerId}/start`, {})).toEqual({ status: 200 })
-  const long = 'count 50 20'
+  const long = 'count 50 60'
   const [first, again] = await Promise.all([say(ben, long), say(ben, long)])
   expect(first).toMatchObject({ threadId: id, queued: { state: 'started' } })
   expect(again).toEqual(first)
