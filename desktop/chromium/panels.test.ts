@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { events, hearing, listen, readProperty } from '#core/x11/windows.ts'
 import type { ShellWindow } from '#desktop/shell.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
@@ -22,6 +22,7 @@ const { poll } = expect
 test('a panel is just as large as asked, stays above, leaves the screen with what is written in it, and comes back', async () => {
   const bounds = { x: 900, y: 500, width: 296, height: 72 }
   const panel = await desktop.open({ kind: 'panel', bounds, focus: false })
+  onTestFinished(() => panel.destroy())
   const place = () => panel.page.call('() => [screenX, screenY, outerWidth, outerHeight, innerWidth, innerHeight]')
   const whole = [900, 500, 296, 72, 296, 72]
   await poll(place).toEqual(whole)
@@ -75,7 +76,6 @@ test('a panel is just as large as asked, stays above, leaves the screen with wha
   await poll(listed).toBe(2)
   person('xdotool', 'type', 'd')
   await poll(() => text(main)).toBe('ad')
-  await panel.destroy()
 })
 
 test('a shortcut works in every program, until it is given back', async () => {

@@ -54,15 +54,21 @@ export function createWindow({ id, held, placement, root, clock, options, panel,
 
   /** To whoever had the keys before a panel took them, until the person turns to something else. */
   let giveBack: (() => Promise<void>) | null = null
+  let hasTaken = false
   placement.onFocus((focused) => {
-    if (!focused) giveBack = null
+    // That it lost them earlier may be told only now.
+    if (!focused && hasTaken) giveBack = null
+    hasTaken = focused
   })
 
   async function takeKeys() {
     const own = panel()
     // In the middle of other work a window manager may refuse them to the browser, but not to a panel.
-    if (own) giveBack = (await own.focus()) ?? giveBack
-    else await placement.focus()
+    if (!own) return placement.focus()
+    const back = await own.focus(placement.focused)
+    if (!back) return
+    giveBack = back
+    hasTaken = false
   }
 
   function askToClose() {

@@ -52,7 +52,7 @@ export function createWindows(needs: WindowsNeeds): HeldWindows {
         async begin() {
           if (options.kind !== 'panel') return
           const display = await needs.display()
-          if (display) caught = await catchPanel(display, options.focus ?? true)
+          if (display) caught = await catchPanel(display, clock, options.focus ?? true)
           else needs.unsupported('windows that float above others')
         },
         attached(session, ids) {
