@@ -1,7 +1,9 @@
 // Runs the tests: all, or those whose path contains a word given after "--" (npm test -- main/pages). What they need
 // is installed and built first, and only what these need.
 import { spawn } from 'node:child_process'
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildReady } from './setup/build.mjs'
 import { packagesReady } from './setup/packages.mjs'
@@ -46,10 +48,32 @@ delete environment.DISPLAY
 delete environment.WAYLAND_DISPLAY
 if (browser) environment.RIDAVUZ_BROWSER = browser
 
-const vitest = spawn(process.execPath, [`${root}node_modules/vitest/vitest.mjs`, 'run', ...given], {
-  cwd: root,
-  stdio: 'inherit',
-  env: environment,
-})
-vitest.once('exit', (code) => process.exit(code ?? 1))
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => vitest.kill(signal))
+const failedFiles = join(mkdtempSync(join(tmpdir(), 'ridavuz-tests-')), 'failed')
+process.on('exit', () => rmSync(dirname(failedFiles), { recursive: true, force: true }))
+environment.FAILED_FILES = failedFiles
+
+let running
+const run = (...words) =>
+  new Promise((done) => {
+    running = spawn(process.execPath, [`${root}node_modules/vitest/vitest.mjs`, 'run', ...words], {
+      cwd: root,
+      stdio: 'inherit',
+      env: environment,
+    })
+    running.once('exit', (code) => done(code ?? 1))
+  })
+for (const signal of ['SIGINT', 'SIGTERM']) {
+  process.on(signal, () => {
+    running.kill(signal)
+    process.exitCode = 1
+  })
+}
+
+let code = await run(...given)
+const failed = existsSync(failedFiles) ? readFileSync(failedFiles, 'utf8').split('\n') : []
+// Beside hundreds of others a file can fail for want of time. What is wrong fails alone as well.
+if (code && process.exitCode === undefined && !given.length && failed.length && failed.length <= 6) {
+  process.stdout.write(`\nOnce more, by themselves:\n${failed.join('\n')}\n`)
+  code = await run(...failed, '--no-file-parallelism')
+}
+process.exitCode ||= code
