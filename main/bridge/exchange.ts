@@ -1,6 +1,6 @@
 /** One request over the network and its whole answer, within the limits of time and size. */
 import type { Clock } from '#core/clock.ts'
-import type { RequestResult } from '#core/records/requests.ts'
+import { type RequestResult, revisionIn } from '#core/records/requests.ts'
 import { readBodyLimited, ResponseTooLargeError } from '#main/engine/answer.ts'
 import type { Fetch } from '#main/engine/handshake.ts'
 import { neverArrived } from './network.ts'
@@ -69,7 +69,8 @@ export async function exchange(request: Exchange, { clock, failed }: ExchangeNee
       signal: late.signal,
     })
     const text = await readBodyLimited(answer, answerLimit)
-    return { status: answer.status, body: text === '' ? null : parseEventData(text) }
+    const etag = revisionIn(answer.headers.get('etag'))
+    return { status: answer.status, body: text === '' ? null : parseEventData(text), ...(etag && { etag }) }
   } catch (error) {
     if (error instanceof ResponseTooLargeError) return { status: 502, body: null }
     if (error instanceof RestingError) return notSent

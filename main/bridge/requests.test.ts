@@ -48,6 +48,10 @@ test('a request carries the key that the page has never seen, and its answer com
   expect(await ask({})).toEqual({ status: 500, body: 'not JSON' })
   world.answers = () => new Response(null, { status: 204 })
   expect(await ask({ path: '/v1/usage' })).toEqual({ status: 204, body: null })
+  for (const [tag, etag] of [['"any"'], ['W/"mcp-v1-absent"', 'mcp-v1-absent']] as const) {
+    world.answers = () => new Response('{}', { headers: { etag: tag } })
+    expect(await ask({ path: `/v1/usage?${tag.length}` })).toEqual({ status: 200, body: {}, ...(etag && { etag }) })
+  }
 })
 
 // What is asked, under which circumstances, and what the host answers by itself ("sent": the service answered).

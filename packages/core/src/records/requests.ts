@@ -57,9 +57,18 @@ export const RequestEnvelope = z
   })
 export type RequestEnvelope = z.infer<typeof RequestEnvelope>
 
+/** Revisions of what the platform keeps for an organization or an account. */
+const platformRevision = /^mcp-v1-(?:absent|[0-9a-f]{64})$/
+
+/** As the answer names it, in quotes and perhaps with a mark before them; undefined when it is none that a change may name. */
+export function revisionIn(tag: string | null): string | undefined {
+  const revision = /^(?:W\/)?"(.+)"$/.exec(tag ?? '')?.[1]
+  return revision && platformRevision.test(revision) ? revision : undefined
+}
+
 /** Which resources know revisions that are texts, and how these look. Numbers pass everywhere. */
 function isRevisionOf({ target, method, path }: { target: string; method: string; path: string }, revision: string) {
-  if (/^mcp-v1-(?:absent|[0-9a-f]{64})$/.test(revision)) return true
+  if (platformRevision.test(revision)) return true
   if (target !== 'engine' || !isRouteAllowed(target, method, path)) return false
   if (method === 'PUT' && /^\/v1\/fleet\/profiles\/[^/?]+\/document$/.test(path)) return true
   return (
@@ -74,5 +83,7 @@ export const RequestResult = z.strictObject({
   status: z.int(),
   /** What the service answered as JSON, its text where it isn't, null where it is empty. */
   body: Json,
+  /** The revision of what was read, where a change must name it. */
+  etag: z.string().optional(),
 })
 export type RequestResult = z.infer<typeof RequestResult>
