@@ -36,6 +36,9 @@ import { createProjects } from './projects/projects.ts'
 import { roomRoutes } from './projects/rooms.ts'
 import { projectRoutes } from './projects/routes.ts'
 import { seedProjects } from './projects/seed.ts'
+import { lookUpInDns, type LookUp } from './organizations/domains.ts'
+import { createOrganizations } from './organizations/organizations.ts'
+import { organizationRoutes } from './organizations/routes.ts'
 import { createAttempts } from './signIn/attempts.ts'
 import { lookRoutes } from './signIn/look.ts'
 import { signInPages } from './signIn/pages.ts'
@@ -62,6 +65,8 @@ export interface PlatformOptions {
   accessMs?: number
   /** What programs must show to begin a sign-in. Cloud computers reach this address too, and don't know it. */
   entry?: string | null
+  /** What stands in the TXT records of a name. */
+  lookUp?: LookUp
   log?(line: string): void
 }
 
@@ -78,19 +83,21 @@ export async function startPlatform({
   clock = systemClock,
   accessMs,
   entry = null,
+  lookUp = lookUpInDns,
   log = console.error,
 }: PlatformOptions = {}) {
   const store = openStore(folder)
   const seal = createSeal(folder)
   const people = createPeople(store)
   const sessions = createSessions({ store, people, clock, accessMs })
+  const organizations = createOrganizations({ store, people, clock })
   const conversations = createConversations({ store, people, clock })
   const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const repositories = createRepositories(folder)
   const gitHttp = createGitHttp({ repositories, clock, personOf: sessions.personOf, origin, log })
   const environments = createEnvironments({ store, seal, now: conversations.now })
   const computers = createComputers({ store, clock, launch, folder, log })
-  const mayConnect = () => true
+  const { mayConnect } = organizations
   const customize = createCustomize({ store, clock, marketplace, shops, mayConnect, reach, log })
   const prepare = customize.bringConnectors
   const projects = createProjects({ store, people, clock })
@@ -98,7 +105,7 @@ export async function startPlatform({
   const briefs = createBriefs({ store, projects })
   const talk = createTalk({ store, people, clock, conversations, computers, prepare, briefs, log })
   const files = createFiles({ store, conversations, computers })
-  const operations = createOperations({ store, conversations, computers, talk, files })
+  const operations = createOperations({ store, conversations, computers, talk, files, organizations })
   const workplace = createWorkplace({ environments, computers, talk, operations })
   const models = createModels({ launch, folder, clock, log })
 
@@ -115,9 +122,9 @@ export async function startPlatform({
     routes: [
       health,
       ...attempts.routes,
-      ...signInPages({ people, attempts }),
+      ...signInPages({ people, attempts, invitations: [organizations.invitations] }),
       ...lookRoutes(look),
-      ...accountRoutes({ store, people, sessions, clock }),
+      ...accountRoutes({ store, people, organizations, sessions, clock }),
       ...accountWorkRoutes({ conversations, environments, computers, talk }),
       ...rightsRoutes({ people, changed: (person) => store.afterwards(() => talk.bind(person)) }),
       ...conversationRoutes({ store, conversations, workplace, projects, clock }),
@@ -132,22 +139,15 @@ export async function startPlatform({
       ...projectRoutes({ store, projects, clock }),
       ...roomRoutes({ store, projects }),
       ...chatRoutes({ store, projects }),
+      ...organizationRoutes({ store, people, organizations, lookUp }),
     ],
   })
   await new Promise<void>((done, failed) => {
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
-  const keepAccounts = endAccounts({
-    store,
-    people,
-    conversations,
-    workplace,
-    computers,
-    repositories,
-    projects,
-    clock,
-  })
+  const own = { workplace, computers, repositories, projects }
+  const keepAccounts = endAccounts({ store, people, organizations, conversations, ...own, clock })
   talk.resume()
   async function stop() {
     keepAccounts()

@@ -4,11 +4,13 @@ import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Computers } from '#platform/computers/computers.ts'
 import type { Conversation, Conversations } from '#platform/conversations/conversations.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { People, Person } from './people.ts'
 
 export interface AccountEndsNeeds {
   store: Store
   people: People
+  organizations: Organizations
   conversations: Conversations
   workplace: { remove(conversation: Conversation): void }
   computers: Computers
@@ -21,7 +23,7 @@ const hour = 3_600_000
 
 /** Answers how to stop looking. */
 export function endAccounts(needs: AccountEndsNeeds): () => void {
-  const { store, people, conversations, workplace, computers, repositories, projects, clock } = needs
+  const { store, people, organizations, conversations, workplace, computers, repositories, projects, clock } = needs
 
   function end(person: Person) {
     const { id, email } = person
@@ -35,6 +37,7 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
     for (const computer of computers.of(person)) store.afterwards(() => void computers.remove(computer.id))
     for (const table of ['sessions', 'files', 'repositories', 'saved_plugins', 'connections'])
       store.run(`delete from ${table} where person = ?`, id)
+    organizations.forget(person)
     store.run('delete from environments where owner = ?', id)
     store.afterwards(() => repositories.removeAllOf(person))
     store.run('delete from invites where inviter = ? or email = ?', id, email)

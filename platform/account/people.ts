@@ -9,6 +9,7 @@ export interface Person {
   id: string
   name: string
   email: string
+  /** Only until it is founded. */
   org?: string
   preferences: { productTelemetryEnabled: boolean }
   /** In their cloud conversations. */
@@ -45,7 +46,7 @@ export function createPeople(store: Store) {
     if (store.get('select 1 as some from people limit 1')) return
     save(someone('mira', 'Mira Okafor', 'Harbour Works'))
     save(someone('jonas', 'Jonas Lindqvist'))
-    save(someone('yuki', 'Yuki Tanabe'))
+    save(someone('yuki', 'Yuki Tanabe', 'Harbour Works'))
   })
 
   return {

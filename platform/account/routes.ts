@@ -2,19 +2,27 @@
 import type { Clock } from '#core/clock.ts'
 import { ok, type OpenRoute, problem, type Route, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { People, Person } from './people.ts'
 import type { Sessions } from './sessions.ts'
 
 export interface AccountRoutesNeeds {
   store: Store
   people: People
+  organizations: Organizations
   sessions: Sessions
   clock: Clock
 }
 
 const day = 86_400_000
 
-export function accountRoutes({ store, people, sessions, clock }: AccountRoutesNeeds): (Route | OpenRoute)[] {
+export function accountRoutes({
+  store,
+  people,
+  organizations,
+  sessions,
+  clock,
+}: AccountRoutesNeeds): (Route | OpenRoute)[] {
   const userOf = ({ id, name, email }: Person) => ({ id, displayName: name, email })
   const deletionOf = (person: Person) =>
     ok({ deletion: { userId: person.id, status: 'not_scheduled', ...person.deletion } })
@@ -52,9 +60,10 @@ export function accountRoutes({ store, people, sessions, clock }: AccountRoutesN
             .match(/\b\p{L}/gu)
             ?.slice(0, 3)
             .join('') ?? ''
+        const org = organizations.of(person)[0]?.organization.name
         return ok({
           token: sessions.begin(person, 'Development').accessToken,
-          person: { id: person.id, name: person.name, initials, ...(person.org && { org: person.org }) },
+          person: { id: person.id, name: person.name, initials, ...(org && { org }) },
         })
       },
     },

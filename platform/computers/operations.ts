@@ -2,6 +2,7 @@
 import type { Person } from '#platform/account/people.ts'
 import type { Conversation, Conversations, Role } from '#platform/conversations/conversations.ts'
 import { type Answer, ok, problem, text } from '#platform/http/route.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { Store } from '#platform/store/store.ts'
 import { ask, type Told, withoutBrief } from './ask.ts'
 import type { Computers } from './computers.ts'
@@ -27,6 +28,7 @@ export interface OperationsNeeds {
   computers: Computers
   talk: Talk
   files: Files
+  organizations: Organizations
 }
 
 const notAllowed = problem(403, 'not_allowed')
@@ -41,7 +43,7 @@ const refused = (answer: Told | null): Answer => {
 }
 const isDone = (answer: Told | null): answer is Told => answer !== null && answer.status < 300
 
-export function createOperations({ store, conversations, computers, talk, files }: OperationsNeeds) {
+export function createOperations({ store, conversations, computers, talk, files, organizations }: OperationsNeeds) {
   const answerFor = ({ id, computer }: Conversation, more: object = {}) =>
     ok({ threadId: id, computerId: computer, runtimeThreadId: talk.lineOf(id)?.thread ?? null, ...more })
 
@@ -169,8 +171,12 @@ export function createOperations({ store, conversations, computers, talk, files 
     const isFree = conversation.revision === 0
     const model = isFree && given.length > 0 ? Object.fromEntries(given) : undefined
     const effort = isFree ? text(request.reasoning_effort, 64) : undefined
+    const isNew = !talk.knows(`${by.id}:${key}`)
+    const limit = isNew ? organizations.refuseRequest(by) : null
+    if (limit) return limit
     const brought = files.bring(request.fileRefs, by, conversation)
     if (!brought) return problem(422, 'invalid_files')
+    if (isNew) organizations.countRequest(by)
     const words = [prompt, ...brought.files].join('\n\n')
     const { id } = talk.say(conversation.id, by, { prompt: words, model, effort, ...brought }, `${by.id}:${key}`)
     return talk.hand(conversation.id, id).then((handed) => {

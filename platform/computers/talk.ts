@@ -422,6 +422,8 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       for (const computer of computers.left()) resume(computer)
     },
     /** Called within a write. Answers the message; `hand` then brings it over. */
+    /** It was said before, and the answer got lost. */
+    knows: (key: string) => message(key) !== undefined,
     say(id: string, person: Person, said: Said, key: string): Message {
       const known = message(key)
       if (known && known.state !== 'dropped') return known

@@ -5,7 +5,20 @@ import type { Attempt, Attempts } from './attempts.ts'
 
 const systems = { macos: 'macOS', windows: 'Windows', linux: 'Linux' }
 
-export function signInPages({ people, attempts }: { people: People; attempts: Attempts }): OpenRoute[] {
+/** What people are asked into by others, and answer here. */
+export interface Invitations {
+  of(person: Person): { id: string; into: string; as: string; by: string | null }[]
+  /** Of an id that it doesn't know it makes nothing. */
+  answer(id: string, person: Person, joins: boolean): void
+}
+
+export interface SignInPagesNeeds {
+  people: People
+  attempts: Attempts
+  invitations: readonly Invitations[]
+}
+
+export function signInPages({ people, attempts, invitations }: SignInPagesNeeds): OpenRoute[] {
   const find = (given: URLSearchParams) =>
     attempts.find({ attemptId: given.get('attempt'), state: given.get('state'), nonce: given.get('nonce') })
 
@@ -33,6 +46,12 @@ export function signInPages({ people, attempts }: { people: People; attempts: At
         const name = text(body.name, 80)
         const person = name === undefined ? people.find(String(body.person)) : people.named(name)
         if (!person) return page('Sign in to Ridavuz', consent(attempt, people.all()))
+        for (const kind of invitations) {
+          if (typeof body.join === 'string') kind.answer(body.join, person, true)
+          if (typeof body.decline === 'string') kind.answer(body.decline, person, false)
+        }
+        const open = invitations.flatMap((kind) => kind.of(person))
+        if (open.length > 0 && body.answer !== 'later') return page('Invitations', questions(person, open))
         return { status: 303, headers: { location: attempts.agree(attempt, person) }, body: '' }
       },
     },
@@ -95,6 +114,25 @@ const consent = ({ deviceName, platform }: Attempt, people: Person[]) => `
       </form>
       <form method="post"><button name="answer" value="no" class="button" data-variant="ghost">Don’t sign in</button></form>
       <footer>This account service runs on this computer, for development. It knows no passwords.</footer>`
+
+const questions = ({ id, name }: Person, invitations: ReturnType<Invitations['of']>) => `
+      <h1>You are invited</h1>
+      <p>Before you go on as <strong>${quoted(name)}</strong>:</p>
+      <form method="post" class="raised" aria-label="Invitations">
+        <input type="hidden" name="person" value="${quoted(id)}">
+        <ul>${invitations
+          .map(
+            ({ id, into, as, by }) => `
+          <li class="invitation">
+            <span class="who"><span class="cut">${quoted(into)}</span> <small class="cut">${quoted([`As ${as}`, by].filter(Boolean).join(' · '))}</small></span>
+            <button name="decline" value="${quoted(id)}" class="button" data-variant="ghost" aria-label="Decline ${quoted(into)}">Decline</button>
+            <button name="join" value="${quoted(id)}" class="button" aria-label="Join ${quoted(into)}">Join</button>
+          </li>`,
+          )
+          .join('')}
+        </ul>
+        <button name="answer" value="later" class="button" data-variant="ghost">Not now</button>
+      </form>`
 
 const message = (title: string, body: string) => `
       <h1>${title}</h1>

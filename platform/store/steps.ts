@@ -11,6 +11,8 @@
  * projects       `updated_at` is the version that a change is made to: it moves with what people write there alone.
  * room_messages  `root` is the message that it answers; a root may lead to the `conversation` that works on it.
  * chat_links     private chats elsewhere, and the work that each of them opens.
+ * organization_trail  what was done there, each entry under the seal of all before it. `entries` and `seal` of the
+ *                     organization are those of the last one.
  */
 export const steps = [
   `
@@ -132,5 +134,32 @@ export const steps = [
     selection text, conversation text, json text not null
   );
   create index chat_link on chat_links (person);
+  `,
+  `
+  create table organizations (
+    id text primary key, slug text not null unique, name text not null, json text not null default '{}',
+    entries integer not null default 0, seal text not null default ''
+  );
+  create table organization_members (
+    n integer primary key, organization text not null, person text not null, role text not null,
+    status text not null default 'active', joined_at text not null, unique (organization, person)
+  );
+  create index organization_member_person on organization_members (person);
+  create table organization_invites (
+    n integer primary key, id text not null unique, organization text not null, email text not null, role text not null,
+    inviter text not null, status text not null default 'pending', created_at text not null, expires_at text not null
+  );
+  create index organization_invite_email on organization_invites (email);
+  create table organization_domains (
+    n integer primary key, organization text not null, domain text not null, proof text not null, verified_at text,
+    unique (organization, domain)
+  );
+  create table organization_requests (
+    organization text not null, month text not null, requests integer not null, primary key (organization, month)
+  ) without rowid;
+  create table organization_trail (
+    organization text not null, seq integer not null, json text not null, seal text not null,
+    primary key (organization, seq)
+  ) without rowid;
   `,
 ]

@@ -7,11 +7,11 @@ export interface Answered {
   page: string
 }
 
-/** With `null` the person says no. */
+/** With `null` the person says no. What they are invited to waits. */
 export async function answerSignIn(authorizationUrl: string, name: string | null): Promise<Answered> {
   const answer = await fetch(authorizationUrl, {
     method: 'POST',
-    body: new URLSearchParams(name === null ? { answer: 'no' } : { name }),
+    body: new URLSearchParams(name === null ? { answer: 'no' } : { name, answer: 'later' }),
     redirect: 'manual',
   })
   return { to: answer.headers.get('location'), page: await answer.text() }
@@ -26,24 +26,31 @@ export interface Bundle {
   user: { id: string; displayName: string; email: string }
 }
 
-/** Signs somebody in without any application. */
-export async function signInAs(name: string, platform: string): Promise<Bundle> {
-  const post = async (path: string, body: object) => {
-    const headers = { 'content-type': 'application/json' }
-    const answer = await fetch(platform + path, { method: 'POST', headers, body: JSON.stringify(body) })
-    return (await answer.json()) as { authorizationUrl: string; auth: Bundle }
-  }
+async function post(address: string, body: object) {
+  const headers = { 'content-type': 'application/json' }
+  const answer = await fetch(address, { method: 'POST', headers, body: JSON.stringify(body) })
+  return (await answer.json()) as { authorizationUrl: string; auth: Bundle }
+}
+
+/** Announces a sign-in, as an application does. Answers where its person says who they are. */
+export async function beginSignIn(platform: string) {
   const [attemptId, state, nonce, codeVerifier] = Array.from({ length: 4 }, () => randomBytes(32).toString('base64url'))
   const who = { attemptId, state, nonce, clientId: 'test' }
-  const { authorizationUrl } = await post('/api/desktop/auth/start', {
+  const { authorizationUrl } = await post(`${platform}/api/desktop/auth/start`, {
     ...who,
     ...{ platform: 'linux', deviceName: 'Test', returnTo: '/' },
     codeChallenge: createHash('sha256').update(codeVerifier!).digest('base64url'),
     loopbackRedirectUri: 'http://127.0.0.1:9/auth/callback',
   })
+  return { authorizationUrl, proof: { ...who, codeVerifier } }
+}
+
+/** Signs somebody in without any application. */
+export async function signInAs(name: string, platform: string): Promise<Bundle> {
+  const { authorizationUrl, proof } = await beginSignIn(platform)
   const { to } = await answerSignIn(authorizationUrl, name)
   const code = new URL(to!).searchParams.get('code')
-  return (await post('/api/desktop/auth/token', { ...who, code, codeVerifier })).auth
+  return (await post(`${platform}/api/desktop/auth/token`, { ...proof, code })).auth
 }
 
 /** Signs somebody in and asks in their name, as the host does for them. */

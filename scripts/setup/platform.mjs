@@ -52,6 +52,20 @@ export async function platformReady({ RIDAVUZ_PLATFORM_URL, RIDAVUZ_PLATFORM_FIL
   return { ...found, RIDAVUZ_PLATFORM_FILE: settings }
 }
 
+/** Makes something there that no page makes. Answers what was made; throws in words when it can't be. */
+export async function makeOnPlatform(kind, fields) {
+  const address = read(join(kept, 'address'))
+  if (!(await isPlatform(address))) throw new Error('The platform isn’t running. Begin with `npm start`.')
+  const answer = await fetch(new URL(`/api/dev/${encodeURIComponent(kind)}`, address), {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', 'x-ridavuz-entry': read(join(kept, 'data/entry')) },
+    body: JSON.stringify(fields),
+  })
+  const told = await answer.json()
+  if (!answer.ok) throw new Error(`The platform says: ${told.error?.message ?? answer.status}`)
+  return told
+}
+
 /**
  * Answers where it listens: at the same port every time, because an account belongs to an address. It ends with this
  * process.

@@ -1,0 +1,174 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
+import { openSql } from '#engine/store/sql.ts'
+import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
+import { beginSignIn, signInAs } from '#platform/testing/person.ts'
+import { testCloud } from '#tests/helpers/cloud.ts'
+import { allowsConnector, type ConnectorRule } from './rules.ts'
+
+async function start(options: PlatformOptions = {}) {
+  const platform = await startPlatform(options)
+  onTestFinished(() => platform.stop())
+  async function person(name: string) {
+    const { accessToken } = await signInAs(name, platform.url)
+    return async (method: string, path: string, body?: object, tag?: string) => {
+      const answer = await fetch(platform.url + path, {
+        method,
+        headers: {
+          ...{ authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
+          ...(tag && { 'if-match': tag }),
+        },
+        ...(body && { body: JSON.stringify(body) }),
+      })
+      const told = (await answer.json()) as Record<string, never>
+      return { status: answer.status, tag: answer.headers.get('etag') ?? '', code: codeOf(told), ...told }
+    }
+  }
+  async function found(name: string, owner: string) {
+    const headers = { 'content-type': 'application/json' }
+    const body = JSON.stringify({ name, owner })
+    const answer = await fetch(`${platform.url}/api/dev/organizations`, { method: 'POST', headers, body })
+    const { organization } = (await answer.json()) as { organization: { id: string } }
+    return `/api/organizations/${organization.id}`
+  }
+  /** On the page that the browser shows when somebody signs in. */
+  async function answerInvitation(name: string, answer: 'join' | 'decline') {
+    const { authorizationUrl } = await beginSignIn(platform.url)
+    const post = async (fields: Record<string, string>) => {
+      const body = new URLSearchParams({ name, ...fields })
+      return (await fetch(authorizationUrl, { method: 'POST', body, redirect: 'manual' })).text()
+    }
+    const page = await post({})
+    await post({ [answer]: new RegExp(`name="${answer}" value="([^"]+)"`).exec(page)![1]! })
+    return page
+  }
+  return { platform, person, found, answerInvitation }
+}
+
+const codeOf = ({ error }: { error?: { code: string } }) => error?.code
+
+test('people are invited, answer as they sign in, and do what their role allows', async () => {
+  const { person, found, answerInvitation } = await start()
+  const org = await found('Northlight', 'Ada')
+  const [ada, ben, eva] = [await person('Ada'), await person('Ben'), await person('Eva')]
+  expect(await ben('GET', org)).toMatchObject({ status: 404 })
+  const invite = (email: string, role: string, by = ada) => by('POST', `${org}/invitations`, { email, role })
+  expect(await invite('ben', 'admin')).toMatchObject({ code: 'organization_invitation_email_invalid' })
+  expect(await invite('Ben@ridavuz.test', 'admin')).toMatchObject({ status: 200, audit: { seq: 2 } })
+  expect(await answerInvitation('Ben', 'join')).toContain('Northlight')
+  expect(await ben('GET', org)).toMatchObject({ role: 'admin', organization: { displayName: 'Northlight' } })
+
+  const denied = { status: 403, code: 'organization_capability_denied' }
+  expect(await invite('eva@ridavuz.test', 'owner', ben)).toMatchObject(denied)
+  await invite('eva@ridavuz.test', 'member', ben)
+  await answerInvitation('Eva', 'join')
+  expect(await ben('PATCH', `${org}/members/eva`, { role: 'admin' })).toMatchObject(denied)
+  expect(await ben('DELETE', `${org}/members/ada`)).toMatchObject(denied)
+  expect(await eva('GET', `${org}/audit`)).toMatchObject(denied)
+  expect(await ada('PATCH', `${org}/members/ada`, { role: 'member' })).toMatchObject({
+    code: 'organization_owner_required',
+  })
+  expect(await ada('DELETE', `${org}/members/ada`)).toMatchObject({ code: 'organization_owner_required' })
+  expect(await ben('DELETE', `${org}/members/eva`)).toMatchObject({ status: 200 })
+  expect(await eva('GET', '/api/organizations')).toEqual({ status: 200, tag: '', code: undefined, organizations: [] })
+
+  const { events } = (await ada('GET', `${org}/audit`)) as unknown as { events: { action: string; actor: object }[] }
+  expect(events.map(({ action }) => action.replace('organization.', ''))).toEqual([
+    ...['member_removed', 'capability_denied', 'capability_denied', 'invitation_accepted', 'invitation_created'],
+    ...['capability_denied', 'invitation_accepted', 'invitation_created', 'created'],
+  ])
+})
+
+test('two who change the connectors at the same moment: one is told', async () => {
+  const { person, found } = await start()
+  const org = await found('Northlight', 'Ada')
+  const [here, there] = [await person('Ada'), await person('Ada')]
+  const path = `${org}/connector-policy`
+  const [{ tag }, also] = [await here('GET', path), await there('GET', path)]
+  expect(tag).toMatch(/^"mcp-v1-[0-9a-f]{64}"$/)
+  expect(also.tag).toBe(tag)
+  const only = (id: string) => ({ allowedCatalogIds: [id], allowArbitraryMcp: false })
+  const answers = await Promise.all([here('PUT', path, only('linear'), tag), there('PUT', path, only('exa'), tag)])
+  expect(answers.map(({ code }) => code).sort()).toEqual(['organization_policy_revision_conflict', undefined])
+  expect(await here('PUT', path, only('exa'))).toMatchObject({ status: 428 })
+})
+
+test('a request beyond what the organization allows in a month is refused in words, a repeated one is not', async () => {
+  const clock = createTestClock(Date.UTC(2026, 0, 31))
+  const { launch, folder } = await testCloud()
+  const { person, found } = await start({ launch, folder, clock, accessMs: 90 * 86_400_000 })
+  const org = await found('Northlight', 'Ada')
+  const ada = await person('Ada')
+  await ada('PUT', `${org}/usage-cap`, { monthlyRequestLimit: 1 })
+  const { id, computerId } = (await ada('POST', '/v1/threads', {})) as Record<string, unknown>
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  const say = (prompt: string) =>
+    ada('POST', `/v1/threads/${id}/computer`, {
+      operation: { kind: 'turn', request: { prompt, operation_key: prompt } },
+    })
+  expect(await say('one')).toMatchObject({ status: 200 })
+  expect(await say('one')).toMatchObject({ status: 200 })
+  expect(await say('two')).toMatchObject({ status: 429, error: { message: expect.stringContaining('Northlight') } })
+  expect(await ada('GET', `${org}/usage-cap`)).toMatchObject({ period: { used: { requests: 1 } } })
+  clock.advance(86_400_000)
+  expect(await say('two')).toMatchObject({ status: 200 })
+})
+
+test.each<[Partial<ConnectorRule>, allowed: string[]]>([
+  [{}, ['linear', 'exa', 'own']],
+  [{ allowArbitraryMcp: false }, ['linear', 'exa']],
+  [{ allowedCatalogIds: ['exa'] }, ['exa', 'own']],
+  [{ allowedCatalogIds: ['own'], allowArbitraryMcp: false }, ['own']],
+])('which connectors %j allows', (rule, allowed) => {
+  const fits = (id: string) => allowsConnector({ allowedCatalogIds: null, allowArbitraryMcp: true, ...rule }, id)
+  expect(['linear', 'exa', 'own'].filter(fits)).toEqual(allowed)
+})
+
+test('a domain belongs to whoever has shown it', async () => {
+  const records = new Map<string, string[]>()
+  const { person, found } = await start({ lookUp: async (name) => records.get(name) ?? [] })
+  const [org, other] = [await found('Northlight', 'Ada'), await found('Other', 'Ben')]
+  const [ada, ben] = [await person('Ada'), await person('Ben')]
+  for (const domain of ['northlight', 'http://a.example', 'a b.example', '127.0.0.1'])
+    expect(await ada('POST', `${org}/domains`, { domain }), domain).toMatchObject({
+      code: 'organization_domain_invalid',
+    })
+  await ada('POST', `${org}/domains`, { domain: ' Bücher.Example ' })
+  await ben('POST', `${other}/domains`, { domain: 'bücher.example' })
+  const domain = 'xn--bcher-kva.example'
+  const check = (who: typeof ada, at: string) => who('POST', `${at}/domains/${domain}/verify`, {})
+  expect(await check(ada, org)).toMatchObject({ code: 'organization_domain_verification_failed' })
+  const { domains } = (await ada('GET', `${org}/domains`)) as unknown as {
+    domains: { domain: string; verification: { name: string; value: string } }[]
+  }
+  const { name, value } = domains[0]!.verification
+  records.set(name, ['v=spf1', value])
+  expect(await check(ben, other)).toMatchObject({ code: 'organization_domain_verification_failed' })
+  expect(await check(ada, org)).toMatchObject({ status: 200 })
+  expect(await check(ben, other)).toMatchObject({ code: 'organization_domain_already_verified' })
+})
+
+test.each([
+  ['changed', "update organization_trail set json = replace(json, 'ada', 'eva') where seq = 2", 2],
+  ['taken out', 'delete from organization_trail where seq = 2', 2],
+  ['cut off at the end', 'delete from organization_trail where seq > 2', 2],
+  ['nothing', 'select 1', 4],
+])('the log shows what was done to it on disk: %s', async (what, statement, checked) => {
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const first = await start({ folder })
+  const org = await first.found('Northlight', 'Ada')
+  const ada = await first.person('Ada')
+  for (const limit of [200, 300, null]) await ada('PUT', `${org}/usage-cap`, { monthlyRequestLimit: limit })
+  await first.platform.stop()
+  const sql = openSql(join(folder, 'platform.db'), 1000)
+  sql.exec(`${statement}${what === 'nothing' ? '' : ` and organization = '${org.split('/').at(-1)}'`}`)
+  sql.close()
+  const { person } = await start({ folder })
+  expect(await (await person('Ada'))('GET', `${org}/audit/verify`)).toMatchObject({
+    verification: { ok: what === 'nothing', checked },
+  })
+})

@@ -1,0 +1,265 @@
+/** Who belongs to which organization, and what that means for their cloud work. */
+import { randomBytes, randomUUID } from 'node:crypto'
+import type { Clock } from '#core/clock.ts'
+import type { People, Person } from '#platform/account/people.ts'
+import { type Answer, problem } from '#platform/http/route.ts'
+import type { Store } from '#platform/store/store.ts'
+import {
+  allowsConnector,
+  atFirst,
+  type ConnectorRule,
+  type InternetPhase,
+  type InternetRule,
+  narrower,
+  open,
+} from './rules.ts'
+import { createTrail } from './trail.ts'
+
+export const roles = ['owner', 'admin', 'member', 'billing'] as const
+export type Role = (typeof roles)[number]
+
+export interface Member {
+  person: string
+  role: Role
+  status: 'active' | 'suspended'
+  joined_at: string
+}
+
+/** Something that was decided, and by whom. Its number rises each time. */
+interface Decided<Rule> {
+  rule: Rule
+  revision: number
+  updatedBy: string
+  updatedAt: string
+}
+
+export interface Decisions {
+  connectors?: Decided<ConnectorRule>
+  internet?: Decided<InternetRule>
+  /** Requests a month, by everybody together. */
+  limit?: Decided<number | null>
+}
+
+export interface Organization {
+  id: string
+  slug: string
+  name: string
+  decisions: Decisions
+}
+
+export interface Invite {
+  id: string
+  organization: string
+  email: string
+  role: Role
+  inviter: string
+  status: 'pending' | 'accepted' | 'revoked'
+  created_at: string
+  expires_at: string
+}
+
+/** How the log names a member. */
+export const memberOf = (organization: string, person: string) => ({
+  targetType: 'organization_member',
+  targetId: `${organization}:${person}`,
+})
+
+export type Organizations = ReturnType<typeof createOrganizations>
+
+const week = 7 * 86_400_000
+
+export function createOrganizations({ store, people, clock }: { store: Store; people: People; clock: Clock }) {
+  const now = () => new Date(clock.now()).toISOString()
+  const trail = createTrail({ store, now })
+
+  function load(id: string): Organization | null {
+    const row = store.get<{ id: string; slug: string; name: string; json: string }>(
+      'select id, slug, name, json from organizations where id = ?',
+      id,
+    )
+    return row ? { id: row.id, slug: row.slug, name: row.name, decisions: JSON.parse(row.json) } : null
+  }
+
+  const members = (organization: string) =>
+    store.all<Member>(
+      'select person, role, status, joined_at from organization_members where organization = ? order by n',
+      organization,
+    )
+
+  /** Those in which this person may do anything, in the order in which they have joined. */
+  const of = ({ id }: Pick<Person, 'id'>) =>
+    store
+      .all<{ organization: string; role: Role }>(
+        "select organization, role from organization_members where person = ? and status = 'active' order by n",
+        id,
+      )
+      .map(({ organization, role }) => ({ organization: load(organization)!, role }))
+
+  const join = (organization: string, { id }: Pick<Person, 'id'>, role: Role) =>
+    store.run(
+      'insert into organization_members (organization, person, role, joined_at) values (?, ?, ?, ?)',
+      ...[organization, id, role, now()],
+    )
+
+  const setRole = (organization: string, person: string, role: Role) =>
+    store.run(
+      'update organization_members set role = ? where organization = ? and person = ?',
+      ...[role, organization, person],
+    )
+
+  const month = () => now().slice(0, 7)
+  const requests = (organization: string) =>
+    store.get<{ requests: number }>(
+      'select requests from organization_requests where organization = ? and month = ?',
+      ...[organization, month()],
+    )?.requests ?? 0
+
+  function found(name: string, owner: Person): Organization {
+    const id = randomUUID()
+    const plain = name
+      .toLowerCase()
+      .replace(/[^a-z0-9]+/g, '-')
+      .replace(/^-+|-+$/g, '')
+      .slice(0, 40)
+    const isFree = plain !== '' && !store.get('select 1 as some from organizations where slug = ?', plain)
+    const slug = isFree ? plain : `${plain || 'organization'}-${randomBytes(3).toString('hex')}`
+    store.run('insert into organizations (id, slug, name) values (?, ?, ?)', id, slug, name)
+    join(id, owner, 'owner')
+    trail.add(id, owner.id, { action: 'created', targetType: 'organization', targetId: id })
+    return load(id)!
+  }
+
+  const invitesFor = ({ email }: Person) =>
+    store.all<Invite>(
+      "select * from organization_invites where email = ? and status = 'pending' and expires_at > ? order by n",
+      ...[email.toLowerCase(), now()],
+    )
+
+  function remove(organization: string, person: string) {
+    store.run('delete from organization_members where organization = ? and person = ?', organization, person)
+  }
+
+  const settle = (invite: string, status: Invite['status']) =>
+    store.run('update organization_invites set status = ? where id = ?', status, invite)
+
+  store.write(() => {
+    // Some people come with an organization: the first founds it, the others are its members.
+    const begun = new Map<string, string>()
+    for (const { org, ...person } of people.all()) {
+      if (!org) continue
+      const known = begun.get(org)
+      if (known) join(known, person, 'member')
+      else begun.set(org, found(org, person).id)
+      people.save(person)
+    }
+  })
+
+  return {
+    ...{ now, trail, members, of, found, setRole, remove, settle, month, requests },
+    decide<Name extends keyof Decisions>(
+      { id, decisions }: Organization,
+      name: Name,
+      rule: NonNullable<Decisions[Name]>['rule'],
+      by: Person,
+    ) {
+      const revision = (decisions[name]?.revision ?? 0) + 1
+      const next = { ...decisions, [name]: { rule, revision, updatedBy: by.id, updatedAt: now() } }
+      store.run('update organizations set json = ? where id = ?', JSON.stringify(next), id)
+    },
+    invites: (organization: string) =>
+      store.all<Invite>('select * from organization_invites where organization = ? order by n', organization),
+    /** Whoever is asked again has one invitation: the last. */
+    invite({ id: organization }: Organization, email: string, role: Role, by: Person) {
+      const id = randomBytes(24).toString('base64url')
+      store.run(
+        "update organization_invites set status = 'revoked' where organization = ? and email = ? and status = 'pending'",
+        ...[organization, email],
+      )
+      store.run(
+        `insert into organization_invites (id, organization, email, role, inviter, created_at, expires_at)
+         values (?, ?, ?, ?, ?, ?, ?)`,
+        ...[id, organization, email, role, by.id, now(), new Date(clock.now() + week).toISOString()],
+      )
+      return id
+    },
+
+    /** What somebody has been asked into, for the page on which they answer. */
+    invitations: {
+      of: (person: Person) =>
+        invitesFor(person).map(({ id, organization, role, inviter }) => ({
+          ...{ id, into: load(organization)!.name, as: role },
+          by: people.find(inviter)?.name ?? null,
+        })),
+      answer(id: string, person: Person, joins: boolean) {
+        const invite = invitesFor(person).find((one) => one.id === id)
+        if (!invite) return
+        const { organization, role } = invite
+        settle(id, joins ? 'accepted' : 'revoked')
+        const isMember = members(organization).some((member) => member.person === person.id)
+        if (joins && !isMember) join(organization, person, role)
+        const action = joins ? 'invitation_accepted' : 'invitation_revoked'
+        trail.add(organization, person.id, { action, targetType: 'organization_invitation', targetId: id })
+      },
+    },
+
+    // What binds people wherever the platform works for them. Whoever is in several organizations keeps to all their rules.
+    /** Whether somebody's account may have this connector, and their cloud conversations use it. */
+    mayConnect: (person: Pick<Person, 'id'>, connector: string): boolean =>
+      of(person).every(({ organization: { decisions } }) =>
+        allowsConnector(decisions.connectors?.rule ?? atFirst.connectors, connector),
+      ),
+    /** How far into the internet somebody's cloud computers may reach. */
+    internetOf(person: Pick<Person, 'id'>): Record<'setup' | 'agent', InternetPhase> {
+      const binding = of(person)
+        .flatMap(({ organization }) => organization.decisions.internet?.rule ?? [])
+        .filter(({ locked }) => locked)
+      const all = (phase: 'setup' | 'agent') => binding.map((rule) => rule[phase]).reduce(narrower, open)
+      return { setup: all('setup'), agent: all('agent') }
+    },
+    /** Why this person's next request is one too many; null when it isn't. */
+    refuseRequest(person: Pick<Person, 'id'>): Answer | null {
+      const spent = of(person).find(({ organization: { id, decisions } }) => {
+        const limit = decisions.limit?.rule ?? null
+        return limit !== null && requests(id) >= limit
+      })
+      if (!spent) return null
+      const message = `${spent.organization.name} has reached its limit of requests for this month.`
+      return problem(429, 'organization_request_limit', { error: { code: 'organization_request_limit', message } })
+    },
+    countRequest(person: Pick<Person, 'id'>) {
+      for (const { organization } of of(person)) {
+        store.run(
+          `insert into organization_requests values (?, ?, 1)
+           on conflict (organization, month) do update set requests = requests + 1`,
+          ...[organization.id, month()],
+        )
+      }
+    },
+
+    /** Their account ends. What would have no owner gets another one, and what is empty goes. */
+    forget({ id, email }: Person) {
+      store.run('delete from organization_invites where email = ? or inviter = ?', email.toLowerCase(), id)
+      for (const { organization } of store.all<{ organization: string }>(
+        'select organization from organization_members where person = ?',
+        id,
+      )) {
+        remove(organization, id)
+        const [next] = members(organization)
+          .filter(({ status }) => status === 'active')
+          .sort((one, other) => roles.indexOf(one.role) - roles.indexOf(other.role))
+        if (!next) {
+          store.run('delete from organizations where id = ?', organization)
+          for (const table of ['members', 'invites', 'domains', 'requests', 'trail'])
+            store.run(`delete from organization_${table} where organization = ?`, organization)
+          continue
+        }
+        if (next.role !== 'owner') setRole(organization, next.person, 'owner')
+        trail.add(organization, id, {
+          action: 'member_removed',
+          ...memberOf(organization, id),
+          metadata: { self: true },
+        })
+      }
+    },
+  }
+}
