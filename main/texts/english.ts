@@ -74,9 +74,9 @@ export const HOST_CATALOG = {
     'Your settings file has a mistake on line {line}: {path}. Fix or remove it, then try again.',
   'engine.settings_path_not_directory':
     'Ridavuz can’t open its settings folder because a file is in the way. Copy diagnostics for help.',
-  'engine.store_damaged': 'The file with your conversations was damaged.',
+  'engine.store_damaged': 'The file with your sessions was damaged.',
   'engine.store_damaged_detail':
-    'Ridavuz saved all that it could still read. Conversations saved: {count}. Some messages may be missing.\n\nThe damaged file is kept in this folder:\n{path}',
+    'Ridavuz saved all that it could still read. Sessions saved: {count}. Some messages may be missing.\n\nThe damaged file is kept in this folder:\n{path}',
   'engine.the_operating_system_blocked_ridavuz_from_o':
     'The operating system blocked access to the app’s files. Check the app’s folder access, then try again.',
   'engine.this_build_needs_an_authenticated_ridavuz_e':

@@ -18,9 +18,9 @@ test('a store that was damaged while nobody used it: a window says what was save
 
   const again = await startForTest(place)
   const dialog = await again.dialog('message')
-  await dialog.getByText('The file with your conversations was damaged.').waitFor()
+  await dialog.getByText('The file with your sessions was damaged.').waitFor()
   const said = await dialog.locator('body').innerText()
-  expect(said).toContain('Conversations saved: 1.')
+  expect(said).toContain('Sessions saved: 1.')
   const kept = /kept in this folder:\n~(.+)/.exec(said)![1]!
   expect(existsSync(join(place.root, kept, 'store.db'))).toBe(true)
   await leavePicture(windowOf(dialog), 'damaged store')

@@ -8,6 +8,7 @@ import { makeRoom } from '#renderer/foundation/threadActions/changes.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Meter } from '#renderer/kit/slider/Meter.tsx'
 import styles from '#renderer/panes/overview/overview.module.css'
+import { StandingContext } from '#renderer/panes/overview/slots.ts'
 import {
   type ThreadResourceKey,
   useThreadContext,
@@ -17,6 +18,7 @@ import { Quiet, restingDetail, WorkPaneSection } from './WorkPaneSection.tsx'
 
 /** How full the model's memory of the conversation is. */
 export default restingDetail(function WorkPaneContextSection() {
+  const api = useHost(({ api }) => api)
   const key = useThreadResourceKey()
   const [rooms, setRooms] = useState(0)
   const { data: context } = useThreadContext(key && { ...key, seq: key.seq + rooms })
@@ -30,6 +32,7 @@ export default restingDetail(function WorkPaneContextSection() {
       ) : (
         <Quiet text="work.context_empty" />
       )}
+      <StandingContext api={api} threadId={key?.threadId ?? null} />
     </WorkPaneSection>
   )
 })
