@@ -3,6 +3,8 @@
  * left out when there is nothing to say: several readers refuse null where they expect a text or a boolean.
  */
 
+import type { Author } from '#core/engine/turns.ts'
+
 export type TurnStatus = 'queued' | 'in_progress' | 'completed' | 'failed' | 'interrupted'
 export type ItemStatus = 'queued' | 'in_progress' | 'completed' | 'failed' | 'interrupted' | 'canceled'
 export type ItemKind =
@@ -115,6 +117,8 @@ export interface TurnRecord {
   /** The person's message first, then everything in the order in which it began. */
   item_ids: string[]
   input_summary: string
+  /** Who has begun it, where several people take part. */
+  author?: Author
   /** Only a plan was made in it. */
   mode?: 'plan'
   /** Nobody has said anything: it has only made room, and this was to be kept in mind. */

@@ -9,11 +9,17 @@ import { testCloud } from '#tests/helpers/cloud.ts'
 import { type Platform, type PlatformOptions, startPlatform } from './platform.ts'
 import { answerSignIn, signInAs } from './testing/person.ts'
 
+interface Item {
+  kind?: string
+  detail?: string
+  metadata?: { author?: { name: string } }
+}
+
 /** One entry of a conversation's record. */
 interface Envelope {
   cursor: number
   previous_cursor: number | null
-  event: { event?: string; type?: string; payload?: { item?: { detail?: string } } }
+  event: { event?: string; type?: string; payload?: { item?: Item; approval_id?: string; author?: { name: string } } }
 }
 
 async function start(options: PlatformOptions = {}) {
@@ -100,11 +106,22 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect(await say(ben, 'hello')).toMatchObject({ status: 409, error: { code: 'session_computer_unavailable' } })
   expect(await eva.ask('POST', `/api/computers/${computerId}/start`, {})).toMatchObject({ status: 404 })
   expect(await ben.ask('POST', `/api/computers/${computerId}/start`, {})).toEqual({ status: 200 })
-  const long = 'count 50 60'
+  const long = 'approve ls'
   const [first, again] = await Promise.all([say(ben, long), say(ben, long)])
   expect(first).toMatchObject({ threadId: id, queued: { state: 'started' } })
   expect(again).toEqual(first)
   expect(await say(ada, 'and I')).toMatchObject({ queued: { state: 'queued' } })
+  // Words between people wait for nobody, and nobody answers them.
+  const { engineTurnId } = first.queued
+  expect(await say(ada, '@Ben, look')).toMatchObject({ queued: { state: 'started', engineTurnId } })
+  const heard = (name: string) => live.heard.find(({ data }) => does(data) === name)?.data.event.payload
+  const { approval_id: asked } = await vi.waitFor(() => heard('approval.required') ?? Promise.reject(new Error('None')))
+  const decide = (who: typeof ada) => {
+    const operation = { kind: 'approve', request: { id: asked, decision: 'allow' } }
+    return who.ask('POST', `/v1/threads/${id}/computer`, { operation, membershipRevision: 1 })
+  }
+  expect(await decide(ben)).toMatchObject({ status: 403 })
+  expect(await decide(ada)).toMatchObject({ status: 200 })
   await vi.waitFor(() => expect(live.heard.filter(({ data }) => does(data) === 'turn.completed')).toHaveLength(2))
 
   const told = live.heard.map(({ data }) => data)
@@ -114,6 +131,15 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect([...new Set(told.map(does))].slice(0, 4)).toEqual([
     ...['member.joined', 'queue.started', 'turn.started', 'item.completed'],
   ])
+  const said = told.flatMap(({ event: { payload } }) => (payload?.item?.kind === 'user_message' ? payload.item : []))
+  expect(said.map(({ detail, metadata }) => [metadata?.author?.name, detail])).toEqual([
+    ...[
+      ['Ben', long],
+      ['Ada', '@Ben, look'],
+      ['Ada', 'and I'],
+    ],
+  ])
+  expect(heard('approval.decided')?.author?.name).toBe('Ada')
   // Whoever comes later gets each text whole, and not piece by piece.
   const late = ben.follow(id)
   const isPiece = (one: Envelope) => does(one) === 'item.delta'
@@ -158,7 +184,7 @@ test('whatever is killed, each message is heard once, in order, and what was cut
   const events = () => record.heard.map(({ data }) => data.event)
   await vi.waitFor(() => expect(events().filter(({ event }) => event === 'turn.completed')).toHaveLength(12), 60_000)
   const said = events().flatMap(({ event, payload }) => {
-    const { kind, detail } = (payload?.item ?? {}) as { kind?: string; detail?: string }
+    const { kind, detail } = payload?.item ?? {}
     return event === 'item.completed' && kind === 'user_message' ? [detail] : []
   })
   expect(said).toEqual(prompts)

@@ -57,7 +57,7 @@ export function createFakeTurn({ workspace, prompt, allow = true, answers = null
     isPlanning: () => false,
     namedFiles: () => [],
     hasSteers: () => steers.length > 0,
-    takeSteers: (most = steers.length) => steers.splice(0, most),
+    takeSteers: (most = steers.length) => steers.splice(0, most).map((text) => ({ text })),
     reply() {
       const at = replies.push('') - 1
       return {

@@ -2,6 +2,7 @@
  * Where whatever thinks plugs in. A provider is given a turn and acts through it; everything it does through the turn
  * is stored, numbered and sent to every reader before the call comes back. It holds no state of a conversation itself.
  */
+import type { Author } from '#core/engine/turns.ts'
 import type {
   Answer,
   ExecutorRecord,
@@ -12,6 +13,7 @@ import type {
   Question,
   Usage,
 } from '#engine/records.ts'
+import type { Said } from './said.ts'
 
 export interface Provider {
   /** The kind under which pages name it in their requests. */
@@ -60,6 +62,8 @@ export interface Turn {
   /** The folder to work in, as a real path; null when the conversation has none. */
   readonly workspace: string | null
   readonly prompt: string
+  /** Who says it, where several people take part. */
+  readonly author?: Author | undefined
   readonly images: readonly { mime: string; dataBase64: string }[]
   readonly model: string | null
   readonly effort: string | null
@@ -89,7 +93,9 @@ export interface Turn {
   /** Whether words wait to be taken. */
   hasSteers(): boolean
   /** Words said since the turn began, oldest first, taken once. A stop hands back only those that nobody took. */
-  takeSteers(most?: number): string[]
+  takeSteers(most?: number): Said[]
+  /** What people have said to each other since the turn began. It is told with words that are for the agent. */
+  takeAsides?(): Said[]
 
   /** Begins a reply; its text arrives with the reader as it is written. */
   reply(kind?: 'agent_message' | 'agent_reasoning'): TextItem

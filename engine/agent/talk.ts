@@ -10,7 +10,7 @@ const earEvery = 150
 /** Speaks with the person during one turn, and hears what they say meanwhile. */
 export function createTalk(turn: Turn, clock: Clock) {
   /** What was said since, oldest first; each word is heard once. */
-  const next = (): string | undefined => turn.takeSteers(1)[0]
+  const next = (): string | undefined => turn.takeSteers(1)[0]?.text
 
   /** Rejects as soon as the turn ends. */
   function wait(ms: number): Promise<void> {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Provider, Turn } from '#engine/agent/provider.ts'
+import { spoken } from '#engine/agent/said.ts'
 
 /**
  * Thinks nothing and does what a test tells it, a word a line:
@@ -95,7 +96,7 @@ const deeds: Record<string, (turn: Turn, words: string[]) => Promise<void>> = {
   async steers(turn, [pause = '100']) {
     const until = Date.now() + Number(pause)
     while (Date.now() < until) {
-      for (const words of turn.takeSteers()) await say(turn, `Heard: ${words}`)
+      for (const said of turn.takeSteers()) await say(turn, `Heard: ${spoken(said)}`)
       await wait(5, undefined, { signal: turn.signal })
     }
   },

@@ -1,3 +1,4 @@
+import type { Author } from '#core/engine/turns.ts'
 import type { ItemRecord, TurnRecord } from '#engine/records.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { addEvents } from './events.ts'
@@ -12,19 +13,25 @@ export interface Message {
   images: { mime: string; dataBase64: string }[]
   /** The agent that has written it, if it wasn't the person. */
   sender?: string
+  /** Whose words they are, where several people take part. */
+  author?: Author
+  /** They are for the others, not for the agent. */
+  isAside?: true
 }
 
 /** The person's words as an item; the pictures come back to the page in the form in which it shows them. */
-export const messageItem = (turn: string, { prompt, images, sender }: Message, at: string): ItemRecord => ({
+export const messageItem = (turn: string, { prompt, images, ...from }: Message, at: string): ItemRecord => ({
   id: newId('item'),
   turn_id: turn,
   kind: 'user_message',
   status: 'completed',
   summary: firstLine(prompt),
   detail: prompt,
-  ...((images.length || sender) && {
+  ...((images.length || from.sender || from.author) && {
     metadata: {
-      ...(sender && { agent_sender: sender }),
+      ...(from.sender && { agent_sender: from.sender }),
+      ...(from.author && { author: from.author }),
+      ...(from.isAside && { for_people: true }),
       ...(images.length && {
         runtime_image_content: images.map(({ mime, dataBase64 }) => ({
           image_url: { url: `data:${mime};base64,${dataBase64}` },
@@ -55,6 +62,7 @@ export function beginTurn(
     status: 'in_progress',
     item_ids: item ? [item.id] : [],
     input_summary: item?.summary ?? '',
+    ...(!makesRoom && given.author && { author: given.author }),
     ...(thread.mode === 'plan' && { mode: 'plan' }),
     ...(makesRoom && { makes_room: given.makeRoom }),
     created_at: at,

@@ -86,6 +86,15 @@ export const openItems = (sql: Sql, thread: string, turn: string): ItemRecord[] 
     )
     .map((row) => readItem(sql, row))
 
+/** What people have said to each other during a turn. */
+export const asidesIn = (sql: Sql, turn: string): ItemRecord[] =>
+  sql
+    .all<ItemRow>(
+      `select ${columns} from items where turn = ? and kind = 'user_message' and metadata ->> '$.for_people' order by n`,
+      turn,
+    )
+    .map((row) => readItem(sql, row))
+
 /** Without words that nobody heard: they went back to the person, who may have said them again. */
 export const itemsBefore = (sql: Sql, thread: string, turn: string, since = ''): ItemRecord[] =>
   sql

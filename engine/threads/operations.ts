@@ -2,7 +2,8 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { type Answer, fields, text } from '#engine/http/route.ts'
 import type { Sql } from '#engine/store/sql.ts'
 
-export type Deed = 'create' | 'copy' | 'delete' | 'turn' | 'steer' | 'interrupt' | 'revoke' | 'schedule' | 'recycle'
+export type Deed =
+  'create' | 'copy' | 'delete' | 'turn' | 'aside' | 'steer' | 'interrupt' | 'revoke' | 'schedule' | 'recycle'
 
 /** The key under which a caller repeats a request that it got no answer to. */
 export function keyOf({ headers, body }: { headers: IncomingHttpHeaders; body: unknown }): string | null {

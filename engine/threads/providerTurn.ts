@@ -1,3 +1,4 @@
+import type { Author } from '#core/engine/turns.ts'
 import type { Turn, TurnKind } from '#engine/agent/provider.ts'
 import { endedSince } from '#engine/jobs/kept.ts'
 import type { ItemRecord, ThreadSummary, TurnRecord, Usage } from '#engine/records.ts'
@@ -20,6 +21,7 @@ export interface Start {
   /** The folder to work in, links resolved. */
   workspace: string | null
   prompt: string
+  author?: Author | undefined
   images: { mime: string; dataBase64: string }[]
   /** Null: as the conversation is set when the provider asks. */
   model: string | null
@@ -73,6 +75,7 @@ export function turnFor(work: Work, start: Start, instructionsFor = onlyItsOwn):
     namedFiles: () => work.thread().named_files ?? [],
     hasSteers: work.hasSteers,
     takeSteers: work.takeSteers,
+    takeAsides: work.takeAsides,
     reply: (kind = 'agent_message') => createText(work, kind),
     tool: (call) => beginTool(work, call),
     follow: () => followCalls(work),

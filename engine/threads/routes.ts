@@ -1,5 +1,6 @@
 import type { Route } from '#engine/http/route.ts'
 import { approvalRoutes } from './routes/approvals.ts'
+import { asideRoutes } from './routes/asides.ts'
 import { askRoutes } from './routes/asks.ts'
 import { controlRoutes } from './routes/control.ts'
 import { copyRoutes } from './routes/copies.ts'
@@ -22,6 +23,7 @@ export const threadRoutes = (needs: ThreadNeeds): Route[] => [
   ...readRoutes(needs),
   ...streamRoutes(needs),
   ...turnRoutes(needs),
+  ...asideRoutes(needs),
   ...controlRoutes(needs),
   ...copyRoutes(needs),
   ...goalRoutes(needs),

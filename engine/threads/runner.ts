@@ -1,7 +1,11 @@
 import { type Clock, pause } from '#core/clock.ts'
+import { Author } from '#core/engine/turns.ts'
+import { read } from '#core/records/open.ts'
+import { saidIn, spoken } from '#engine/agent/said.ts'
 import type { HookEvent } from '#engine/hooks/events.ts'
 import type { Listening } from '#engine/hooks/hooks.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
+import type { ItemRecord } from '#engine/records.ts'
 import { isFull } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import type { Writing } from '#engine/store/writer.ts'
@@ -88,11 +92,13 @@ export function createRunner({
     let prompt = start.prompt
     let images = start.images
     let makeRoom = start.makeRoom
+    let author = start.author
     for (;;) {
-      const ending = await think(work, { ...start, prompt, images, makeRoom })
+      const ending = await think(work, { ...start, prompt, images, makeRoom, author })
       const heard = ending.status === 'completed' ? await hearOthers(work) : null
       if (heard) {
         prompt = heard
+        author = undefined
         images = []
         makeRoom = undefined
         continue
@@ -104,7 +110,10 @@ export function createRunner({
           titles.replied(work, () => turnFor(work, start, instructionsFor))
         return tellEnd(start, ending)
       }
-      prompt = more.join('\n\n')
+      const said = more.map(saidIn)
+      const isOfOne = said.every(({ by }) => by === said[0]!.by)
+      author = isOfOne ? (read(Author, more[0]!.metadata?.author) ?? undefined) : undefined
+      prompt = said.map((one) => (isOfOne ? one.text : spoken(one))).join('\n\n')
       images = []
       makeRoom = undefined
     }
@@ -140,7 +149,7 @@ export function createRunner({
   }
 
   /** Answers the words that came too late for the provider to hear: with them the turn goes on. */
-  async function endIt(work: Work, ending: Omit<Ending, 'at'>): Promise<string[] | null> {
+  async function endIt(work: Work, ending: Omit<Ending, 'at'>): Promise<ItemRecord[] | null> {
     const { threadId, turnId } = work
     let because: TurnOver['because'] = 'done'
     for (let tries = 0; ; tries++) {
@@ -153,7 +162,7 @@ export function createRunner({
           const words = ending.status === 'completed' && !now.stopping ? saidMeanwhile(sql, threadId, turnId) : []
           events.push(...words.flatMap((item) => hear(sql, threadId, item, at)))
           if (events.length) addEvents(sql, threadId, events, at)
-          if (words.length) return words.map((item) => item.detail ?? '')
+          if (words.length) return words
           if (now.stopping) because = 'stopped'
           const how = now.stopping ? { status: 'interrupted' as const, folder: ending.folder } : ending
           const left = how.status === 'interrupted' ? undefined : leave?.(sql, threadId, turnId)

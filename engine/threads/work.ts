@@ -1,4 +1,5 @@
 import type { Clock } from '#core/clock.ts'
+import { type Said, saidIn } from '#engine/agent/said.ts'
 import type { Changes } from '#engine/changes/changes.ts'
 import type { Trail } from '#engine/changes/trail.ts'
 import type { ItemRecord, ThreadSummary } from '#engine/records.ts'
@@ -9,7 +10,7 @@ import { type Ask, loadAsk } from './asks.ts'
 import { addEvents, type NewEvent } from './events.ts'
 import { writeSurely } from './fullDisk.ts'
 import { withPosture } from './helpers.ts'
-import { openItems, saveItem } from './items.ts'
+import { asidesIn, openItems, saveItem } from './items.ts'
 import { loadThread, runningIn } from './threads.ts'
 
 /** A turn that this Engine runs: its way into the store, and what others have written there for it. */
@@ -38,7 +39,8 @@ export interface Work {
   /** Completes when somebody has answered, through whichever Engine. */
   answered(ask: string): Promise<NonNullable<Ask['answer']>>
   hasSteers(): boolean
-  takeSteers(most?: number): string[]
+  takeSteers(most?: number): Said[]
+  takeAsides(): Said[]
   /** Notes the words taken so far as heard, where the store doesn't know yet. */
   settleHeard(sql: Sql, at: string): NewEvent[]
   end(reason: Error): void
@@ -189,7 +191,12 @@ export function createWork({ store, clock, threadId, turnId, watched = null, ask
       for (const item of taken) heard.add(item.id)
       // Soon known as heard, so that they don't come back to the person if this Engine dies.
       commit(settleHeard).catch(() => {})
-      return taken.map((item) => item.detail ?? '')
+      return taken.map(saidIn)
+    },
+    takeAsides() {
+      const said = store.read((sql) => asidesIn(sql, turnId)).filter((item) => !heard.has(item.id))
+      for (const item of said) heard.add(item.id)
+      return said.map(saidIn)
     },
   }
 }
@@ -207,7 +214,10 @@ export function hear(sql: Sql, threadId: string, item: ItemRecord, at: string): 
   saveItem(sql, threadId, done)
   const about = { turn_id: item.turn_id, item_id: item.id }
   return [
-    { event: 'turn.steered', ...about, payload: { turn_id: item.turn_id, input: item.detail ?? '' } },
+    {
+      ...{ event: 'turn.steered', ...about },
+      payload: { turn_id: item.turn_id, input: item.detail ?? '', author: item.metadata?.author },
+    },
     { event: 'item.completed', ...about, payload: { item: done } },
   ]
 }

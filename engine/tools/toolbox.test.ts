@@ -245,7 +245,7 @@ describe('commands', () => {
     expect(await first).toMatch(
       /^Command 1 is still running after .* The person has said something: .*\n\nstep 1\nstep 2/,
     )
-    expect(turn.takeSteers()).toEqual(['Use the other port'])
+    expect(turn.takeSteers()).toEqual([{ text: 'Use the other port' }])
     expect(await say('exec_shell', { command: 'echo beside' })).toContain('beside')
     at.write('go', '')
     await expect.poll(() => existsSync(join(at.folder, 'done'))).toBe(true)

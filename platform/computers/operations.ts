@@ -1,4 +1,5 @@
 /** What people ask of the computer behind a conversation, each as far as their role goes. */
+import { isForPeople } from '#core/people/forPeople.ts'
 import type { Person } from '#platform/account/people.ts'
 import type { Conversation, Conversations, Role } from '#platform/conversations/conversations.ts'
 import { type Answer, ok, problem, text } from '#platform/http/route.ts'
@@ -56,8 +57,9 @@ export function createOperations({ store, conversations, computers, talk, files,
   const decides = ({ role }: Asked) => role === 'owner' || role === 'can_approve'
 
   async function passOn(asked: Asked, path: string, body: object, result: (answer: Told) => object) {
-    const answer = await ask(asked.machine, 'POST', path, body)
-    return isDone(answer) ? answerFor(asked.conversation, { result: result(answer) }) : refused(answer)
+    const { conversation, by, machine } = asked
+    const answer = await ask(machine, 'POST', path, { ...body, author: conversations.speaker(conversation.id, by) })
+    return isDone(answer) ? answerFor(conversation, { result: result(answer) }) : refused(answer)
   }
 
   const inspections: Record<string, (asked: Asked) => Promise<object | null>> = {
@@ -128,15 +130,10 @@ export function createOperations({ store, conversations, computers, talk, files,
       return answerFor(conversation, { result: { stop: { state: 'requested' } } })
     },
     async approve(asked) {
-      const { conversation, request, by } = asked
       if (!decides(asked)) return notAllowed
-      const { id, decision } = request
+      const { id, decision } = asked.request
       const path = `/v1/approvals/${encodeURIComponent(String(id))}`
-      return passOn(asked, path, { decision, client: 'web' }, () => {
-        const event = { type: 'approval.answered', approvalId: id, decision, state: 'confirmed' }
-        conversations.tell(conversation.id, { source: 'platform', event, actor: by })
-        return { answer: { state: 'confirmed' } }
-      })
+      return passOn(asked, path, { decision, client: 'web' }, () => ({ answer: { state: 'confirmed' } }))
     },
     async answer(asked) {
       const { request, thread } = asked
@@ -171,14 +168,20 @@ export function createOperations({ store, conversations, computers, talk, files,
     const isFree = conversation.revision === 0
     const model = isFree && given.length > 0 ? Object.fromEntries(given) : undefined
     const effort = isFree ? text(request.reasoning_effort, 64) : undefined
-    const isNew = !talk.knows(`${by.id}:${key}`)
-    const limit = isNew ? organizations.refuseRequest(by) : null
+    const others = conversations.members(conversation.id).filter(({ person }) => person !== by.id)
+    const isAside = isForPeople(
+      prompt,
+      others.map(({ person }) => conversations.nameOf(person) ?? ''),
+    )
+    const isRequest = !isAside && !talk.knows(`${by.id}:${key}`)
+    const limit = isRequest ? organizations.refuseRequest(by) : null
     if (limit) return limit
     const brought = files.bring(request.fileRefs, by, conversation)
     if (!brought) return problem(422, 'invalid_files')
-    if (isNew) organizations.countRequest(by)
+    if (isRequest) organizations.countRequest(by)
     const words = [prompt, ...brought.files].join('\n\n')
-    const { id } = talk.say(conversation.id, by, { prompt: words, model, effort, ...brought }, `${by.id}:${key}`)
+    const said = { prompt: words, ...brought, ...(isAside ? { isAside } : { model, effort }) }
+    const { id } = talk.say(conversation.id, by, said, `${by.id}:${key}`)
     return talk.hand(conversation.id, id).then((handed) => {
       if (handed.kind === 'refused') return refused(handed.answer)
       const state = handed.kind === 'taken' ? { state: 'started', engineTurnId: handed.turn } : { state: 'queued' }

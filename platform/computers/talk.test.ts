@@ -109,8 +109,10 @@ test('no message is lost, stuck or answered by another model, whatever the compu
   engine.end('turn-2')
   await expect.poll(() => complaints.join()).toContain('refused with 422 and waits')
   engine.turn = 200
-  expect(await say(ada, 'fourth')).toMatchObject({ queued: { state: 'queued' } })
-  expect(await say(ben, 'third')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-3' } })
+  // What the computer won't take holds up nobody else.
+  expect(await say(ada, 'fourth')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-3' } })
+  engine.end('turn-3')
+  await expect.poll(() => say(ben, 'third')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-4' } })
 })
 
 test('a computer that was lost at work starts again, also when that fails, or the platform ends meanwhile', async () => {

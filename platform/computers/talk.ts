@@ -39,6 +39,8 @@ export interface Said {
   images?: { mime: string; dataBase64: string }[] | undefined
   /** Where the files lie there that it has brought along. */
   files?: string[] | undefined
+  /** It is for the others, whatever the agent does: nothing waits for its end, and it waits for nothing. */
+  isAside?: boolean
 }
 
 export interface Way {
@@ -68,6 +70,7 @@ const againMs = 250
 const restMs = 5_000
 /** Until what was refused is tried again, or a computer that did not start. */
 const laterMs = 30_000
+const latestMs = 3_600_000
 const restartsAMinute = 20
 const cut = (words: string) => words.slice(0, 200)
 const isAboutAsk = /^(approval|user_input)\./
@@ -81,6 +84,8 @@ export function createTalk({ store, people, clock, conversations, computers, pre
   const restarts = new Map<string, number[]>()
   /** The rights that each agent knows of. */
   const bound = new Map<string, Rights>()
+  /** Messages that the computer won't take. Others go first; each is tried again, less and less often. */
+  const refusals = new Map<string, { until: number; ms: number }>()
   /** By conversation or computer. */
   const planned = new Map<string, () => void>()
   let isClosed = false
@@ -99,13 +104,16 @@ export function createTalk({ store, people, clock, conversations, computers, pre
 
   const lineOf = (id: string) =>
     store.get<Line>('select thread, heard, shift, turn from conversations where id = ?', id) ?? null
-  const nextOf = (id: string) =>
-    store.get<Message>(
-      "select * from messages where conversation = ? and state in ('new', 'waiting', 'handing') order by n limit 1",
+  const unheard = (id: string) =>
+    store.all<Message>(
+      "select * from messages where conversation = ? and state in ('new', 'waiting', 'handing') order by n",
       id,
     )
+  const isDue = ({ id }: Message) => (refusals.get(id)?.until ?? 0) <= clock.elapsed()
+  const saidIn = ({ json }: Message) => JSON.parse(json) as Said
+  const nextOf = (id: string) => unheard(id).find((one) => isDue(one) && !saidIn(one).isAside)
   const message = (id: string) => store.get<Message>('select * from messages where id = ?', id)
-  const isBusy = (id: string) => Boolean(lineOf(id)?.turn) || nextOf(id) !== undefined
+  const isBusy = (id: string) => Boolean(lineOf(id)?.turn) || unheard(id).some(isDue)
   /** The turn that has ended last, as far as it has been told. */
   const endedOf = (id: string) =>
     store.get<{ turn: string }>(
@@ -249,12 +257,48 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     planned.set(id, end)
   }
 
-  /** Hands over the next message, unless the agent is at work. */
-  const hand = (id: string) => inTurn(id, () => handNext(id))
+  /** Hands over what people have said to each other, and the next message to the agent, unless that is at work. */
+  const hand = (id: string) =>
+    inTurn(id, async () => {
+      for (const one of unheard(id)) if (isDue(one) && saidIn(one).isAside) await handAside(one)
+      await handNext(id)
+      const resting = unheard(id).flatMap((one) => (isDue(one) ? [] : refusals.get(one.id)!.until))
+      if (resting.length && !planned.has(id)) later(id, Math.min(...resting) - clock.elapsed(), () => void hand(id))
+    })
+
+  async function handAside(aside: Message) {
+    const { id, conversation, state } = aside
+    const way = wayTo(conversation)
+    if (!way) return
+    const answer = await ask(way.machine, 'POST', `/v1/threads/${way.thread}/asides`, await bodyFor(aside, way))
+    if (!answer || answer.status >= 500) return later(conversation, againMs * 4, () => void hand(conversation))
+    if (answer.status >= 300) return refuse(aside, answer)
+    if (awaited.has(id)) awaited.set(id, answer)
+    store.write(() => {
+      store.run("update messages set state = 'taken' where id = ?", id)
+      const shown = { engineTurnId: answer.body.turn.id, mode: 'steer' }
+      if (state === 'waiting') tellOf(conversation, 'queue.started', id, people.find(aside.person), shown)
+    })
+  }
+
+  /** Whoever waits for the answer gets their words back; nobody else has them any more. */
+  function refuse(refused: Message, answer: Told) {
+    const { n, id, conversation, person, state } = refused
+    if (awaited.has(id)) {
+      awaited.set(id, answer)
+      return drop(refused, people.find(person), 'refused')
+    }
+    log(`${conversation}: a message was refused with ${answer.status} and waits.`)
+    const ms = Math.min((refusals.get(id)?.ms ?? laterMs / 2) * 2, latestMs)
+    refusals.set(id, { until: clock.elapsed() + ms, ms })
+    if (state === 'waiting') store.run("update messages set state = 'waiting' where n = ?", n)
+    else store.write(() => announce(refused))
+    void hand(conversation)
+  }
 
   async function handNext(id: string) {
     const next = nextOf(id)
-    const way = wayTo(id)
+    const way = next && wayTo(id)
     if (!next || !way || (lineOf(id)?.turn && next.state !== 'handing')) return
     const { machine, thread } = way
     // Also words that were to go into a turn may have arrived.
@@ -273,15 +317,19 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       taken(next, turn)
       // Nobody will tell any more that it is over.
       if (!lineOf(id)?.turn) void hand(id)
-    } else if (awaited.has(next.id)) {
-      awaited.set(next.id, answer)
-      drop(next, people.find(next.person), 'refused')
-    } else {
-      // Nobody else has these words by now.
-      log(`${id}: a message was refused with ${answer.status} and waits.`)
-      if (next.state === 'waiting') store.run("update messages set state = 'waiting' where n = ?", next.n)
-      else store.write(() => announce(next))
-      later(id, laterMs, () => void hand(id))
+    } else refuse(next, answer)
+  }
+
+  /** With what it has brought along. */
+  async function bodyFor(said: Message, { machine, thread }: Way) {
+    const { prompt, effort, images, files } = saidIn(said)
+    const person = people.find(said.person)
+    if (files?.length) await ask(machine, 'POST', `/v1/threads/${thread}/named-files`, { paths: files })
+    return {
+      ...{ prompt, operation_key: said.id, client: 'web' },
+      ...(person && { author: conversations.speaker(said.conversation, person) }),
+      ...(effort && { reasoning_effort: effort }),
+      ...(images?.length && { images }),
     }
   }
 
@@ -309,25 +357,20 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     }
   }
 
-  async function begins({ id, conversation, person, json }: Message, { machine, thread }: Way) {
-    if (!(await prepare(machine, people.find(person)))) return null
-    const { prompt, model, effort, images, files } = JSON.parse(json) as Said
-    const chosen = await setUp(conversation, { machine, thread }, model)
+  async function begins(said: Message, way: Way) {
+    if (!(await prepare(way.machine, people.find(said.person)))) return null
+    const chosen = await setUp(said.conversation, way, saidIn(said).model)
     // Nobody else answers instead, and nobody who may do more.
     if (chosen === null || (chosen && chosen.status >= 300)) return chosen
-    if (files?.length) await ask(machine, 'POST', `/v1/threads/${thread}/named-files`, { paths: files })
-    return ask(machine, 'POST', `/v1/threads/${thread}/turns`, {
-      ...{ prompt, operation_key: id, client: 'web' },
-      ...(effort && { reasoning_effort: effort }),
-      ...(images?.length && { images }),
-    })
+    return ask(way.machine, 'POST', `/v1/threads/${way.thread}/turns`, await bodyFor(said, way))
   }
 
-  function taken({ n, id, conversation, person, json }: Message, turn: string) {
+  function taken(said: Message, turn: string) {
+    const { n, id, conversation, person } = said
     store.write(() => {
       const isSteer = store.get('select 1 as some from messages where turn = ?', turn) !== undefined
       store.run("update messages set state = 'taken', turn = ? where n = ?", isSteer ? null : turn, n)
-      const { prompt } = JSON.parse(json) as Said
+      const { prompt } = saidIn(said)
       if (!isSteer) {
         const runs = endedOf(conversation) === turn ? null : turn
         store.run('update conversations set turn = ?, preview = ? where id = ?', runs, cut(prompt), conversation)
@@ -360,9 +403,8 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       const turn = lineOf(message.conversation)?.turn
       if (!way || !turn) return
       store.run("update messages set state = 'handing' where n = ?", message.n)
-      const { prompt } = JSON.parse(message.json) as Said
       const path = `/v1/threads/${way.thread}/turns/${turn}/steer`
-      const answer = await ask(way.machine, 'POST', path, { prompt, operation_key: message.id, client: 'web' })
+      const answer = await ask(way.machine, 'POST', path, await bodyFor(message, way))
       if (answer?.status === 200) {
         taken(message, turn)
         into = turn
@@ -380,8 +422,9 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       void follow(id, machine)
     })
 
-  function announce({ id, conversation, person, json }: Message) {
-    const { prompt } = JSON.parse(json) as Said
+  function announce(said: Message) {
+    const { id, conversation, person } = said
+    const { prompt } = saidIn(said)
     store.run("update messages set state = 'waiting' where id = ?", id)
     // A list shows by this that somebody has written here.
     store.run("update conversations set preview = ? where id = ? and preview = ''", cut(prompt), conversation)
@@ -421,14 +464,14 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     resume() {
       for (const computer of computers.left()) resume(computer)
     },
-    /** Called within a write. Answers the message; `hand` then brings it over. */
     /** It was said before, and the answer got lost. */
     knows: (key: string) => message(key) !== undefined,
+    /** Called within a write. Answers the message; `hand` then brings it over. */
     say(id: string, person: Person, said: Said, key: string): Message {
       const known = message(key)
       if (known && known.state !== 'dropped') return known
       if (known) store.run('delete from messages where n = ?', known.n)
-      const waits = isBusy(id)
+      const waits = !said.isAside && isBusy(id)
       store.run(
         "insert into messages (id, conversation, person, state, json) values (?, ?, ?, 'new', ?)",
         ...[key, id, person.id, JSON.stringify(said)],
@@ -438,11 +481,13 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     },
     async hand(id: string, key: string): Promise<Handed> {
       awaited.set(key, null)
+      refusals.delete(key)
       await hand(id)
       const answer = awaited.get(key)
       awaited.delete(key)
       const now = message(key)
-      if (now?.turn) return { kind: 'taken', turn: now.turn }
+      const turn = now?.turn ?? (now?.state === 'taken' && answer?.body.turn.id)
+      if (turn) return { kind: 'taken', turn }
       if (now?.state === 'new') store.write(() => announce(now))
       return now?.state === 'dropped' && answer ? { kind: 'refused', answer } : { kind: 'waits' }
     },

@@ -1,6 +1,7 @@
 /** Conversations that are held here: who is in them, and the numbered record of all that happens there. */
 import { randomUUID } from 'node:crypto'
 import { type Clock, onTheBeat } from '#core/clock.ts'
+import type { Author } from '#core/engine/turns.ts'
 import { createSignal, type Signal } from '#core/signal.ts'
 import type { People, Person } from '#platform/account/people.ts'
 import type { SendEvent } from '#platform/http/route.ts'
@@ -100,6 +101,11 @@ export function createConversations({ store, people, clock }: { store: Store; pe
     /** They were sent away, or leave by themselves. */
     removeMember(id: string, member: string, by: Person) {
       store.run('delete from members where conversation = ? and person = ?', id, member)
+      // What they have said and nobody has heard yet goes with them: pages take it off the queue.
+      store.run(
+        "update messages set state = 'dropped' where conversation = ? and person = ? and state in ('new', 'waiting')",
+        ...[id, member],
+      )
       const type = member === by.id ? 'member.left' : 'member.removed'
       changePeople(id, by, { type, userId: member }, { to: member, reason: 'removed' })
     },
@@ -128,6 +134,11 @@ export function createConversations({ store, people, clock }: { store: Store; pe
     },
     members: (id: string) =>
       store.all<Member>('select person, role, invited_by from members where conversation = ? order by n', id),
+    /** As the agent and the others are told of them. */
+    speaker(id: string, person: Person): Author {
+      const isAlone = store.all('select n from members where conversation = ? limit 2', id).length < 2
+      return { ...authorOf(person), ...(isAlone && { alone: true }) }
+    },
     nameOf: (person: string | null) => (person === null ? null : (people.find(person)?.name ?? null)),
     remove(id: string) {
       store.write(() => {

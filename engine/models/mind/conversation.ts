@@ -1,5 +1,6 @@
 /** What the model is told, beside what it says itself and what its tools bring. */
 import type { Turn } from '#engine/agent/provider.ts'
+import type { Said } from '#engine/agent/said.ts'
 import type { ModelRoute } from '#engine/models/route.ts'
 import type { Toolbox } from '#engine/tools/tool.ts'
 import type { Answer, Ask } from './ask.ts'
@@ -68,8 +69,12 @@ export function createConversation({ turn, route, toolbox, memory, ask, roomLimi
       else await memory.add(...entries)
     },
 
-    async hear(words: readonly string[], pictures: Turn['images'] = []) {
-      const entry = personSaid(words, pictures, await toolbox.before?.(turn, words))
+    async hear(words: readonly Said[], pictures: Turn['images'] = []) {
+      const added = await toolbox.before?.(
+        turn,
+        words.map(({ text }) => text),
+      )
+      const entry = personSaid([...(turn.takeAsides?.() ?? []), ...words], pictures, added)
       said.push(entry)
       await memory.add(...planChange(), entry)
     },

@@ -1,6 +1,7 @@
 /** What a model remembers of a conversation. The store keeps it as JSON; older rows are read as they were written. */
 import type { LanguageModelV3Message, LanguageModelV3ToolResultPart } from '@ai-sdk/provider'
 import type { Turn } from '#engine/agent/provider.ts'
+import { type Said, spoken } from '#engine/agent/said.ts'
 
 export type Message = Exclude<LanguageModelV3Message, { role: 'system' }>
 export type PersonMessage = Extract<Message, { role: 'user' }>
@@ -68,10 +69,11 @@ export const told = (text: string, more: Omit<Entry, 'message'> = {}): Entry => 
 })
 
 /** `before` is what the program has to say first. */
-export function personSaid(words: readonly string[], pictures: readonly Picture[] = [], before: string[] = []): Entry {
+export function personSaid(said: readonly Said[], pictures: readonly Picture[] = [], before: string[] = []): Entry {
+  const words = said.filter(({ text }) => text.trim()).map(spoken)
   const text = [...before, ...words].filter((one) => one.trim()).join('\n\n')
   return {
-    words: [...words],
+    words: said.map(({ text }) => text),
     message: {
       role: 'user',
       content: [...(text ? [{ type: 'text' as const, text }] : []), ...pictures.map(pictureOf)],

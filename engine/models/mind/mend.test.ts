@@ -42,7 +42,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
   [
     'nothing, when all is known',
     [
-      ['a', personSaid(['Hi'])],
+      ['a', personSaid([{ text: 'Hi' }])],
       ['a', said('Hello')],
     ],
     [
@@ -55,7 +55,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
     'nothing of a reply that had reached its length when the person spoke',
     [
       ['a', said('The quick bro', { cut: true })],
-      ['a', personSaid(['Shorter'])],
+      ['a', personSaid([{ text: 'Shorter' }])],
       ['a', said('A fox.')],
     ],
     [
@@ -68,7 +68,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
   [
     'what came of each open call, and what nobody knows',
     [
-      ['a', personSaid(['Go'])],
+      ['a', personSaid([{ text: 'Go' }])],
       ['a', called('1', '2', '3')],
       ['a', result('1')],
     ],
@@ -81,7 +81,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
   ],
   [
     'half an answer, and words that were heard but not passed on',
-    [['a', personSaid(['Go'])]],
+    [['a', personSaid([{ text: 'Go' }])]],
     [
       ['a', 'user_message', 'Go'],
       ['a', 'agent_message', 'I beg', cut],
@@ -90,9 +90,19 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
     [/^model: I beg$/, /^person: Wait$/],
   ],
   [
+    'whose words they are, and that they were for the others',
+    [['a', personSaid([{ text: 'Go' }])]],
+    [
+      ['a', 'user_message', 'Go'],
+      ['a', 'user_message', '@Ben, now?', { metadata: { author: { id: 'ada', name: 'Ada' }, for_people: true } }],
+      ['b', 'user_message', 'Yes', { metadata: { author: { id: 'ben', name: 'Ben' } } }],
+    ],
+    [/^person: Ada \(to the others here, not to you\):\n@Ben, now\?$/, /^person: Ben:\nYes$/],
+  ],
+  [
     'the rest of an answer that had broken off before',
     [
-      ['a', personSaid(['Go'])],
+      ['a', personSaid([{ text: 'Go' }])],
       ['a', said('I beg', { cut: true })],
       ['a', told('Go on')],
     ],
@@ -105,7 +115,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
   [
     'nothing of an answer that had broken off and went on',
     [
-      ['a', personSaid(['Go'])],
+      ['a', personSaid([{ text: 'Go' }])],
       ['a', said('I beg', { cut: true })],
       ['a', told('Go on')],
       ['a', said('begin.')],
@@ -119,7 +129,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
   [
     'words that nobody has answered, and what another agent did',
     [
-      ['a', personSaid(['Hi'])],
+      ['a', personSaid([{ text: 'Hi' }])],
       ['a', said('Hello')],
     ],
     [
@@ -136,7 +146,7 @@ it.each<[string, [turn: string, Entry][], Row[], RegExp[]]>([
   [
     'only the digest and what came after, if it was made without the model',
     [
-      ['a', personSaid(['Hi'])],
+      ['a', personSaid([{ text: 'Hi' }])],
       ['a', said('Hello')],
     ],
     [

@@ -2,6 +2,7 @@
  * Before a turn begins, memory and transcript are compared. They part when an Engine dies between two steps, when another
  * agent has worked in the conversation, and when it was condensed without this one.
  */
+import { type Said, saidIn } from '#engine/agent/said.ts'
 import type { ItemRecord } from '#engine/records.ts'
 import { type Entry, type Kept, openCalls, personSaid, resultOf, textsIn, told } from './entries.ts'
 import { join } from './joint.ts'
@@ -48,8 +49,9 @@ function missing(entries: readonly Entry[], items: readonly ItemRecord[]): Entry
   )
   const texts = unknownTexts(entries, textsOf(items, 'agent_message'))
   const words = without(
-    textsOf(items, 'user_message'),
+    said(items),
     entries.flatMap(({ words = [] }) => words),
+    ({ text }) => text,
   )
   return [
     ...results,
@@ -69,11 +71,14 @@ function resultIn(items: readonly ItemRecord[], call: string): string {
   return (isDone && (row.detail || row.summary)) || stopped
 }
 
+const said = (items: readonly ItemRecord[]) =>
+  items.filter(({ kind, detail }) => kind === 'user_message' && detail?.trim()).map(saidIn)
+
 /** All of `all` that isn't in `some`, each as often as it is missing. */
-function without(all: readonly string[], some: readonly string[]): string[] {
+function without<One>(all: readonly One[], some: readonly string[], textOf: (one: One) => string): One[] {
   const left = some.map((one) => one.trim())
   return all.filter((one) => {
-    const at = left.indexOf(one.trim())
+    const at = left.indexOf(textOf(one).trim())
     if (at >= 0) left.splice(at, 1)
     return at < 0
   })
@@ -92,16 +97,16 @@ function unknownTexts(entries: readonly Entry[], shown: readonly string[]): stri
     }
     if (entry.message.role === 'assistant') isCut = entry.cut === true
   }
-  const unknown = without(shown, known)
+  const unknown = without(shown, known, (text) => text)
   const begun = isCut ? known.at(-1)!.trim() : ''
   return unknown.map((text) => (begun && text.trim().startsWith(begun) ? text.trim().slice(begun.length) : text))
 }
 
 /** A turn that the model has no part in. Words that nobody has answered are simply said to it now. */
 function tell(items: readonly ItemRecord[]): Entry[] {
-  const words = textsOf(items, 'user_message')
+  const words = said(items)
   const isAnswered = items.some(({ kind }) => kind === 'agent_message' || kind in steps)
-  if (isAnswered) return [told(others(transcript(items)), { words })]
+  if (isAnswered) return [told(others(transcript(items)), { words: words.map(({ text }) => text) })]
   const pictures = picturesIn(items, words)
   return words.length || pictures.length ? [personSaid(words, pictures)] : []
 }
@@ -111,8 +116,9 @@ const longestLine = 2000
 const longestTranscript = 40_000
 
 function transcript(items: readonly ItemRecord[]): string {
-  const lines = items.flatMap(({ kind, detail = '', summary }) => {
-    if (kind === 'user_message') return [`Person: ${detail.slice(0, longestLine)}`]
+  const lines = items.flatMap((item) => {
+    const { kind, detail = '', summary } = item
+    if (kind === 'user_message') return [`${saidIn(item).by ?? 'Person'}: ${detail.slice(0, longestLine)}`]
     if (kind === 'agent_message') return [`Agent: ${detail.slice(0, longestLine)}`]
     return kind in steps ? [`[${summary.slice(0, 200)}]`] : []
   })
@@ -120,9 +126,9 @@ function transcript(items: readonly ItemRecord[]): string {
 }
 
 /** Those that came with these words. */
-function picturesIn(items: readonly ItemRecord[], words: readonly string[]) {
+function picturesIn(items: readonly ItemRecord[], words: readonly Said[]) {
   return items.flatMap(({ kind, detail = '', metadata }) => {
-    if (kind !== 'user_message' || (detail.trim() && !words.includes(detail))) return []
+    if (kind !== 'user_message' || (detail.trim() && !words.some(({ text }) => text === detail))) return []
     const pictures = (metadata?.runtime_image_content ?? []) as { image_url: { url: string } }[]
     return pictures.flatMap(({ image_url: { url } }) => {
       const [, mime, dataBase64] = /^data:([^;]+);base64,(.*)$/s.exec(url) ?? []

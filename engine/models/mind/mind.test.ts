@@ -302,7 +302,7 @@ it('tells the model what the person says meanwhile, before it changes anything m
   const calls = 'call change {"at":1}\ncall change {"at":2}\ncall look {"at":"it"}'
   const { error } = await say(`play\n${calls}\nthen\nsay All right.`, {
     hasSteers: () => words.length > 0,
-    takeSteers: () => words.splice(0),
+    takeSteers: () => words.splice(0).map((text) => ({ text })),
   })
   expect([error, done]).toEqual([null, [{ at: 1 }]])
   expect(
@@ -333,7 +333,7 @@ it.each(formats)('breaks off at the end of a paragraph to hear the person (%s)',
   const long = `One,\\nor two.\\n\\nThree. ${'And on. '.repeat(2000)}`
   const { error, replies, used } = await say(`play\npace 1\nsay ${long}\nthen\nsay I hear.`, {
     hasSteers: () => words.length > 0,
-    takeSteers: () => words.splice(0),
+    takeSteers: () => words.splice(0).map((text) => ({ text })),
   })
   expect([error, replies]).toEqual([null, ['One,\nor two.\n\n', 'I hear.']])
   expect(used[0]![0].request_ms).toBeLessThan(60_000)
@@ -367,7 +367,9 @@ it('counts what was used by answers that were left before their end', async () =
 it('hears what the person says while it waits for the service', async () => {
   const { service, say } = await createWorld()
   const words = ['And back.']
-  const { replies } = await say('play\nrefuse 503 0 1\nsay Counted.', { takeSteers: () => words.splice(0) })
+  const { replies } = await say('play\nrefuse 503 0 1\nsay Counted.', {
+    takeSteers: () => words.splice(0).map((text) => ({ text })),
+  })
   expect(replies).toEqual(['Counted.'])
   expect(service.asked().map(({ heard }) => heard!.said.at(-1)!.text.includes('And back.'))).toEqual([
     false,

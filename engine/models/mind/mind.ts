@@ -5,6 +5,7 @@
 import type { LanguageModelV3FunctionTool } from '@ai-sdk/provider'
 import type { Clock } from '#core/clock.ts'
 import type { Turn } from '#engine/agent/provider.ts'
+import { saidBy } from '#engine/agent/said.ts'
 import type { Catalog, ModelRoute } from '#engine/models/route.ts'
 import type { Thinker } from '#engine/models/thinker.ts'
 import type { Tool, Toolbox } from '#engine/tools/tool.ts'
@@ -82,7 +83,7 @@ export function createMind(needs: MindNeeds): Thinker {
 
     await conversation.begin()
     if (turn.makeRoom !== null) return conversation.condense(turn.makeRoom)
-    await conversation.hear([turn.prompt], turn.images)
+    await conversation.hear([saidBy(turn.prompt, turn.author)], turn.images)
     let hasSpoken = false
     let hasAnswered = false
     const reminded = new Set<string>()

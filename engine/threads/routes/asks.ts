@@ -1,5 +1,7 @@
 import { askLines } from '#core/engine/asks.ts'
 import { blockLines } from '#core/engine/autoReview.ts'
+import { Author } from '#core/engine/turns.ts'
+import { read } from '#core/records/open.ts'
 import { answers } from '#engine/http/answers.ts'
 import { fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { Answer, GrantRecord } from '#engine/records.ts'
@@ -23,6 +25,7 @@ import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
 
 type Approval = Extract<Ask, { kind: 'approval' }>
+type Given = Decision & { author?: Author }
 
 const gone = () => problem(404, 'not_found', 'This is no longer asked.')
 const answered = () => problem(409, 'already_answered', 'This has already been answered.')
@@ -41,12 +44,13 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   }
   const isWaiting = (sql: Sql, ask: Ask) => !ask.turn || runningIn(sql, ask.thread)?.turn === ask.turn
 
-  const decide = (sql: Writing, ask: Approval, decision: Decision, grant: Grant | null) => {
+  const decide = (sql: Writing, ask: Approval, { author, ...decision }: Given, grant: Grant | null) => {
     const payload = {
       approval_id: ask.record.id,
       tool_call_id: ask.record.tool_call_id,
       decision: decision.decision,
       remember: grant !== null,
+      ...(author && { author }),
       ...(grant ? { grant_id: grant.record.grant_id } : {}),
       ...(grant?.record.scope === 'workspace' ? { remember_scope: 'workspace' } : {}),
     }
@@ -54,7 +58,7 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   }
 
   /** Agents that work side by side may wait for the very same. Nobody has to say it twice. */
-  const allowOthers = (sql: Writing, decision: Decision, grant: Grant) => {
+  const allowOthers = (sql: Writing, decision: Given, grant: Grant) => {
     for (const id of [grant.thread, ...helpersOf(sql, grant.thread)]) {
       for (const ask of openAsks(sql, id)) {
         const isSame = ask.kind === 'approval' && isWaiting(sql, ask) && isGranted(sql, id, ask.grantKey)
@@ -119,11 +123,13 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   )
 }
 
-function readDecision(body: Record<string, unknown>): Decision | null {
+function readDecision(body: Record<string, unknown>): Given | null {
   const { decision, remember, remember_scope } = body
+  const author = read(Author, body.author)
   if (decision !== 'allow' && decision !== 'deny') return null
   const lasting = decision === 'allow' && remember === true
-  return { decision, scope: !lasting ? 'once' : remember_scope === 'workspace' ? 'workspace' : 'conversation' }
+  const scope = !lasting ? 'once' : remember_scope === 'workspace' ? 'workspace' : 'conversation'
+  return { decision, scope, ...(author && { author }) }
 }
 
 const kinds = ['choice', 'custom', 'skipped']

@@ -1,4 +1,5 @@
-import { controlLines } from '#core/engine/turns.ts'
+import { Author, controlLines } from '#core/engine/turns.ts'
+import { read } from '#core/records/open.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ItemRecord } from '#engine/records.ts'
@@ -30,6 +31,7 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
       const prompt = text(body.prompt) ?? ''
       if (!prompt.trim()) return problem(400, 'empty_message', 'The message is empty.')
       if (prompt.length > longestSteer) return problem(413, 'message_too_long', 'The message is too long.')
+      const author = read(Author, body.author)
       const key = keyOf({ headers, body })
       const refusal = await refuseMessage({ store, hooks }, { deed: 'steer', key, thread: id, prompt })
       if (refusal) return refusal
@@ -40,7 +42,8 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
           const running = findRunning(sql, id, turn)
           if (!running || running.stopping) return turnOver()
           const at = now(clock)
-          const { ended_at: _, ...said } = messageItem(turn, { prompt, images: [] }, at)
+          const by = author && { author }
+          const { ended_at: _, ...said } = messageItem(turn, { prompt, images: [], ...by }, at)
           // Queued until whoever thinks has taken it.
           const item: ItemRecord = { ...said, status: 'queued' }
           saveItem(sql, id, item)

@@ -1,5 +1,6 @@
 import { accessSync, constants, realpathSync, statSync } from 'node:fs'
-import { turnLines } from '#core/engine/turns.ts'
+import { Author, turnLines } from '#core/engine/turns.ts'
+import { read } from '#core/records/open.ts'
 import { answers } from '#engine/http/answers.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { TurnRecord } from '#engine/records.ts'
@@ -18,7 +19,7 @@ const largestPictures = 5_242_880
 const largestMessage = 8_200_000
 
 /** The message of a body, or why it can't be taken. */
-export function readMessage(body: { prompt?: unknown; images?: unknown }): Message | Answer<never> {
+export function readMessage(body: { prompt?: unknown; images?: unknown; author?: unknown }): Message | Answer<never> {
   const prompt = text(body.prompt) ?? ''
   const given = body.images ?? []
   if (!Array.isArray(given) || given.length > mostPictures) {
@@ -35,7 +36,8 @@ export function readMessage(body: { prompt?: unknown; images?: unknown }): Messa
     return problem(413, 'images_too_large', 'The pictures of a message may have 5 MB together.')
   }
   if (!prompt.trim() && !images.length) return problem(422, 'empty_message', 'The message is empty.')
-  const message = { prompt, images }
+  const author = read(Author, body.author)
+  const message = { prompt, images, ...(author && { author }) }
   if (JSON.stringify(messageItem('', message, '')).length > largestMessage) {
     return problem(413, 'message_too_long', 'The message is too long.')
   }

@@ -1,12 +1,20 @@
 /** Sending to a shared conversation. The platform queues behind a running turn by itself. */
+import { isForPeople } from '#core/people/forPeople.ts'
 import { loadPlatformModelProviders, validatePlatformRoute } from '#renderer/composer/models/platformProviders.ts'
 import { sendCloudDraft } from '#renderer/foundation/kept/cloudDraft.ts'
 import type { ComposerResult, PreparedDraft } from '#renderer/foundation/kept/draft.ts'
 import { ensureModelKey, keyProblem } from '#renderer/composer/models/cloud/keyAsk.ts'
 import { rememberRoute, routeOf } from '#renderer/composer/models/cloud/routes.ts'
 import { refusal } from './delivery.ts'
-import type { ModelFields } from '#renderer/foundation/thread/types.ts'
+import type { ModelFields, ThreadState } from '#renderer/foundation/thread/types.ts'
 import type { OutboxParts } from './types.ts'
+
+/** The agent doesn't answer words between people. */
+export const isForOthers = ({ people, me }: ThreadState, text: string): boolean =>
+  isForPeople(
+    text,
+    [...people.values()].flatMap(({ id, name }) => (id === me ? [] : name)),
+  )
 
 export async function sendShared(parts: OutboxParts, text: string, draft: PreparedDraft): Promise<ComposerResult> {
   const { id, person, scope, session, host, rights } = parts
@@ -19,7 +27,8 @@ export async function sendShared(parts: OutboxParts, text: string, draft: Prepar
     const key = await ensureModelKey(commands, model)
     return key === 'ready' ? null : refusal(keyProblem(key))
   }
-  if (!solo) return (await missingKey({})) ?? sendCloudDraft(api, person, id, commands, text, draft)
+  const needsKey = !solo && !isForOthers(store.getState(), text)
+  if (!solo) return (needsKey && (await missingKey({}))) || sendCloudDraft(api, person, id, commands, text, draft)
 
   // Whoever is alone there chooses the model, and the account's models may have changed since.
   const { incarnation } = state.account

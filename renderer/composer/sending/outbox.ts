@@ -12,7 +12,7 @@ import { composerOutcome, composerStore, draftScope } from '#renderer/foundation
 import { move, queueStore } from '#renderer/foundation/kept/queues.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { CommandOutcome } from '#renderer/foundation/thread/types.ts'
-import { sendShared } from './cloudSend.ts'
+import { isForOthers, sendShared } from './cloudSend.ts'
 import { createDelivery, guidanceKey, type Message, refusal } from './delivery.ts'
 import { createDoubts } from './doubts.ts'
 import { awaitsAnswer, createDrain } from './drain.ts'
@@ -103,8 +103,10 @@ export function createOutbox(needs: OutboxNeeds) {
     return { kind: 'error', message: message ?? translate('actions.not_done') }
   }
 
-  const steer = (text: string, draft: PreparedDraft): Promise<ComposerResult> =>
-    unlessRepeated(draft, async () => {
+  const steer = async (text: string, draft: PreparedDraft): Promise<ComposerResult> => {
+    // The turn that runs has no part in it.
+    if (isForOthers(session.store.getState(), text)) return send(text, [], draft)
+    return unlessRepeated(draft, async () => {
       const message = { text, images: [], key: draft.operationKey }
       if (!isAgent() && awaitsAnswer(session.store.getState())) {
         return drain.add({ id: message.key, text, images: [], afterAnswer: true }, draft)
@@ -114,6 +116,7 @@ export function createOutbox(needs: OutboxNeeds) {
       doubts.noteSteer(message.key)
       return steerResult(await session.commands.steer(text, guidanceKey(message.key)), message)
     })
+  }
 
   return {
     queue,

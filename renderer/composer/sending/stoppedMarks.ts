@@ -35,11 +35,12 @@ export function stoppedMarks({ entries, turns }: ThreadState, isMine: (turn: str
   return { stoppedAfter: new Map(marks), hidden }
 }
 
-/** Who makes room between two turns finds a digest at the end of the first. */
-const isAddedLater = (entry: ThreadEntry, endedAt: string | null = null) =>
-  entry.kind === 'tool' &&
-  entry.item.kind === 'context_compaction' &&
-  !(Date.parse(timeOfEntry(entry) ?? '') <= Date.parse(endedAt ?? ''))
+/** What came after its end stands with it all the same: a digest, and what people say to each other. */
+function isAddedLater(entry: ThreadEntry, endedAt: string | null = null): boolean {
+  const [at, end] = [Date.parse(timeOfEntry(entry) ?? ''), Date.parse(endedAt ?? '')]
+  if (entry.kind === 'person') return at > end
+  return entry.kind === 'tool' && entry.item.kind === 'context_compaction' && !(at <= end)
+}
 
 const wordsOf = ({ stoppedAfter, hidden }: StoppedMarks) => JSON.stringify([[...stoppedAfter], [...hidden]])
 

@@ -1,6 +1,7 @@
 /** The transcript: what becomes an entry, and where it goes. */
 import { runtimeImages } from '#renderer/foundation/wire/images.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
+import { PersonRef, read } from '#core/records/open.ts'
 import { withValue } from './state.ts'
 import { isLive, isTodoTool, toolUseId } from './tools.ts'
 import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'
@@ -74,8 +75,8 @@ function blocksOf(item: EngineItem) {
   return blocks ? { blocks } : {}
 }
 
-function authorOf({ itemAuthors, turns, conversationId }: ThreadState, { id, turn_id }: EngineItem) {
-  const known = itemAuthors.get(id)
+function authorOf({ itemAuthors, turns, conversationId }: ThreadState, { id, turn_id, metadata }: EngineItem) {
+  const known = read(PersonRef, metadata?.author) ?? itemAuthors.get(id)
   if (known !== undefined) return known
   const turn = turns.get(turn_id)
   const first = !conversationId || !turn?.initialItemId || turn.initialItemId === id

@@ -3,7 +3,7 @@ import { text } from '#core/records/fields.ts'
 import { anything, countOrNone, record, someWords, words, wordsOrNull } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import type { Lines } from './line.ts'
-import { ClientKind } from './turns.ts'
+import { Author, ClientKind } from './turns.ts'
 
 export const Decision = late(() => z.enum(['allow', 'deny']))
 
@@ -17,6 +17,7 @@ export const ApprovalBody = late(() =>
     /** Who may carry out a search. Nothing is remembered with it. */
     search_provider: SearchProviderId.optional(),
     client: ClientKind.optional(),
+    author: Author.optional(),
   }),
 )
 

@@ -40,7 +40,7 @@ import { signInLines } from './signIn.ts'
 import { skillLines, standingLines } from './skills.ts'
 import { terminalLines } from './terminals.ts'
 import { threadLines, threadListLines, threadReadLines } from './threads.ts'
-import { controlLines, turnLines } from './turns.ts'
+import { asideLines, controlLines, turnLines } from './turns.ts'
 import { quotaLines, usageLines } from './usage.ts'
 import { voiceLines } from './voice.ts'
 import { workerPoolLines } from './workerPools.ts'
@@ -51,6 +51,7 @@ export const engineLines = {
   ...agentRunLines,
   ...approvalListLines,
   ...artifactLines,
+  ...asideLines,
   ...askLines,
   ...automationLines,
   ...blockLines,

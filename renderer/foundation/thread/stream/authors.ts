@@ -98,7 +98,9 @@ export function createAuthors(clock: Clock, pass: (action: ThreadAction) => void
 /** For an event that should name its author and doesn't: by what the author can be found. */
 function missingAuthor({ event, turn_id, payload }: EngineEvent) {
   if (!isRecord(payload) || payload.author) return null
-  if (event === 'turn.started' && turn_id) return { payload, turnId: turn_id }
+  if (event === 'turn.started' && turn_id) {
+    return isRecord(payload.turn) && payload.turn.author ? null : { payload, turnId: turn_id }
+  }
   if (event !== 'approval.decided' || typeof payload.approval_id !== 'string') return null
   return { payload, approvalId: payload.approval_id }
 }
