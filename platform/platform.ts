@@ -16,6 +16,7 @@ import { codeHostRoutes } from './codeHost/routes.ts'
 import { createComputers } from './computers/computers.ts'
 import { createFiles } from './computers/files.ts'
 import type { Launch } from './computers/machine.ts'
+import type { RunTask } from './computers/sandbox.ts'
 import { createOperations } from './computers/operations.ts'
 import { computerRoutes } from './computers/routes.ts'
 import { createTalk } from './computers/talk.ts'
@@ -39,6 +40,9 @@ import { seedProjects } from './projects/seed.ts'
 import { lookUpInDns, type LookUp } from './organizations/domains.ts'
 import { createOrganizations } from './organizations/organizations.ts'
 import { organizationRoutes } from './organizations/routes.ts'
+import { setupRoutes } from './setups/routes.ts'
+import { createRuns } from './setups/runs.ts'
+import { createSetups } from './setups/setups.ts'
 import { createAttempts } from './signIn/attempts.ts'
 import { lookRoutes } from './signIn/look.ts'
 import { signInPages } from './signIn/pages.ts'
@@ -58,6 +62,8 @@ export interface PlatformOptions {
   shops?: string | null
   /** How it reaches services elsewhere. */
   reach?: typeof fetch
+  /** Runs what sets one up; null where there can be none. */
+  run?: RunTask | null
   /** The folder with what its pages look like, as the build makes it. Without it they are plain. */
   look?: string | null
   clock?: Clock
@@ -79,6 +85,7 @@ export async function startPlatform({
   marketplace = null,
   shops = null,
   reach = fetch,
+  run = null,
   look = null,
   clock = systemClock,
   accessMs,
@@ -96,7 +103,11 @@ export async function startPlatform({
   const repositories = createRepositories(folder)
   const gitHttp = createGitHttp({ repositories, clock, personOf: sessions.personOf, origin, log })
   const environments = createEnvironments({ store, seal, now: conversations.now })
-  const computers = createComputers({ store, clock, launch, folder, log })
+  const runs = createRuns({ store, now: conversations.now })
+  const setups = createSetups({
+    ...{ store, people, clock, environments, repositories, gitHttp, runs, run, folder, log },
+  })
+  const computers = createComputers({ store, clock, launch, folder, furnish: setups.furnish, log })
   const { mayConnect } = organizations
   const customize = createCustomize({ store, clock, marketplace, shops, mayConnect, reach, log })
   const prepare = customize.bringConnectors
@@ -132,6 +143,7 @@ export async function startPlatform({
       ...files.routes,
       ...codeHostRoutes({ repositories }),
       ...environmentRoutes({ environments, computers }),
+      ...setupRoutes({ environments, runs, setups }),
       ...computerRoutes({ store, environments, computers, talk }),
       ...models.routes,
       ...customize.routes,
@@ -153,7 +165,7 @@ export async function startPlatform({
     keepAccounts()
     const closed = new Promise((done) => server.close(done))
     server.closeAllConnections()
-    await Promise.all([closed, computers.close(), models.stop()])
+    await Promise.all([closed, setups.close(), computers.close(), models.stop()])
     await talk.close()
     store.close()
   }

@@ -10,6 +10,13 @@ import { createSignal } from '#core/signal.ts'
 import type { Person } from '#platform/account/people.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Disk, Launch, Machine } from './machine.ts'
+import type { Variables } from './sandbox.ts'
+
+/** What a computer has besides its files. */
+export interface Furnished {
+  variables: Variables
+  project: string
+}
 
 export interface Computer {
   id: string
@@ -44,6 +51,11 @@ export interface ComputersNeeds {
   /** Null where no computer can be made. */
   launch: Launch | null
   folder: string | null
+  /**
+   * Makes the home of one that has none. Answers what else belongs to it; null when that fails. Where its work begins is
+   * told from the folder that holds all of it.
+   */
+  furnish(computer: Computer, home: string, end: AbortController): Promise<Furnished | null>
   /** How many can run at once. */
   most?: number | undefined
   log(line: string): void
@@ -51,9 +63,10 @@ export interface ComputersNeeds {
 
 const idleMs = 600_000
 
-export function createComputers({ store, clock, launch, folder, most = 8, log }: ComputersNeeds) {
+export function createComputers({ store, clock, launch, folder, furnish, most = 8, log }: ComputersNeeds) {
   const running = new Map<string, Running>()
   const starting = new Map<string, Promise<Started>>()
+  const furnishing = new Map<string, AbortController>()
   const started = createSignal<[string, Machine]>()
   const lost = createSignal<[string]>()
   /** Work goes on there, so that it can't stand still. */
@@ -98,8 +111,16 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
   async function begin(id: string): Promise<Started> {
     if (!launch || !folder) return 'failed'
     if (!(await makeRoom())) return 'limit'
+    const end = new AbortController()
     try {
-      const machine = await launch(diskOf(id))
+      furnishing.set(id, end)
+      const furnished = await furnish(load(id)!, diskOf(id).home, end).finally(() => furnishing.delete(id))
+      if (!furnished) {
+        change(id, { status: end.signal.aborted ? 'off' : 'failed' })
+        return 'failed'
+      }
+      const made = await launch(diskOf(id), furnished.variables)
+      const machine = { ...made, project: join(made.project, furnished.project) }
       if (isClosed || !load(id)) {
         await machine.stop()
         return 'gone'
@@ -132,6 +153,7 @@ export function createComputers({ store, clock, launch, folder, most = 8, log }:
   }
 
   async function stop(id: string) {
+    furnishing.get(id)?.abort()
     const own = running.get(id)
     if (!own) return change(id, { status: 'off' })
     own.isStopped = true

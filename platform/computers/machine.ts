@@ -1,6 +1,6 @@
 /**
- * A cloud computer is an Engine in a sandbox: it sees the system's programs and a home of its own, and nothing of whose
- * computer this is. Its model servers are those of the settings file that the platform was started with.
+ * A cloud computer is an Engine in a sandbox. Its model servers are those of the settings file that the platform was
+ * started with.
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
@@ -8,7 +8,9 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { basename, dirname, join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
+import { CHECKOUTS_FOLDER } from '#core/records/environments.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
+import { environmentIn, hasSandbox, machineNode, sandboxAround, tellVariables, type Variables } from './sandbox.ts'
 
 export interface Machine {
   url: string
@@ -35,11 +37,9 @@ export interface Disk {
   files: string
 }
 
-export type Launch = (disk: Disk) => Promise<Machine>
+export type Launch = (disk: Disk, variables?: Variables) => Promise<Machine>
 
 /** As the computer itself sees them. */
-const machineHome = '/home/user'
-const machineProject = `${machineHome}/project`
 const machineFiles = '/files'
 const engineFolder = '/var/lib/ridavuz'
 
@@ -57,51 +57,31 @@ export interface LaunchNeeds {
 const listens = /listening on (http:\S+)/
 const startMs = 60_000
 
-/** So that it gets out of an office. */
-const passed = /^((HTTPS?|ALL|NO)_PROXY|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|LANG|TZ)$/i
-
 /** Null where there is no sandbox to put one into: then nothing would keep it from the rest of this computer. */
 export async function createLaunch(needs: LaunchNeeds): Promise<Launch | null> {
-  if (process.platform !== 'linux') return null
-  const trial = spawn('bwrap', ['--ro-bind', '/', '/', '--proc', '/proc', '--unshare-pid', '/bin/true'], {
-    stdio: 'ignore',
-  })
-  const code = await new Promise((done) => trial.once('error', () => done(null)).once('exit', done))
-  return code === 0 ? launchWith(needs) : null
+  return (await hasSandbox()) ? launchWith(needs) : null
 }
 
 function launchWith({ program, settings, environment, clock, log }: LaunchNeeds): Launch {
   const modules = dirname(dirname(createRequire(program).resolve('libsql')))
-  const isOfSystem = process.execPath.startsWith('/usr/')
-  const node = isOfSystem ? process.execPath : '/opt/node/bin/node'
   const inside = (disk: Disk) => [
-    ...['--die-with-parent', '--unshare-pid', '--unshare-ipc', '--unshare-uts', '--hostname', 'cloud'],
-    ...['--ro-bind', '/usr', '/usr', '--ro-bind', '/etc', '/etc'],
-    ...['bin', 'sbin', 'lib', 'lib64'].flatMap((name) =>
-      existsSync(`/${name}`) ? ['--symlink', `usr/${name}`, `/${name}`] : [],
-    ),
-    ...['--ro-bind-try', '/run/systemd/resolve', '/run/systemd/resolve'],
-    ...['--proc', '/proc', '--dev', '/dev', '--tmpfs', '/tmp'],
-    ...(isOfSystem ? [] : ['--ro-bind', dirname(dirname(process.execPath)), '/opt/node']),
+    ...sandboxAround(disk.home),
     ...['--ro-bind', dirname(program), '/opt/ridavuz/host', '--ro-bind', modules, '/opt/ridavuz/node_modules'],
-    ...['--bind', disk.home, machineHome, '--bind', disk.engine, engineFolder],
-    ...['--ro-bind', disk.files, machineFiles],
+    ...['--bind', disk.engine, engineFolder, '--ro-bind', disk.files, machineFiles],
     ...(settings && existsSync(settings) ? ['--ro-bind', settings, '/opt/ridavuz/config.toml'] : []),
-    ...['--chdir', machineHome, '--', node, `/opt/ridavuz/host/${basename(program)}`],
+    ...['--', machineNode, `/opt/ridavuz/host/${basename(program)}`],
+    ...['app-server', '--http', '--host', '127.0.0.1', '--port', '0'],
   ]
 
-  return async function launch(disk) {
+  return async function launch(disk, variables = {}) {
     // Whatever lies in a home by now is the agent's, and may lead anywhere.
-    if (!existsSync(disk.home)) mkdirSync(join(disk.home, basename(machineProject)), { recursive: true, mode: 0o700 })
+    if (!existsSync(disk.home)) mkdirSync(join(disk.home, basename(CHECKOUTS_FOLDER)), { recursive: true, mode: 0o700 })
     for (const folder of [disk.engine, disk.files]) mkdirSync(folder, { recursive: true, mode: 0o700 })
     const token = randomBytes(32).toString('base64url')
-    const words = ['app-server', '--http', '--host', '127.0.0.1', '--port', '0']
-    const child = spawn('bwrap', [...inside(disk), ...words], {
+    const [sandbox, ...words] = inside(disk)
+    const child = spawn(sandbox!, words, {
       env: {
-        ...Object.fromEntries(Object.entries(environment).filter(([name]) => passed.test(name))),
-        PATH: [...new Set([dirname(node), '/usr/local/bin', '/usr/bin', '/bin'])].join(':'),
-        HOME: machineHome,
-        USER: 'user',
+        ...environmentIn(environment),
         RIDAVUZ_HOME: join(engineFolder, 'own'),
         RIDAVUZ_RUNTIME_DIR: join(engineFolder, 'runtime'),
         RIDAVUZ_CONFIG_PATH: '/opt/ridavuz/config.toml',
@@ -109,23 +89,24 @@ function launchWith({ program, settings, environment, clock, log }: LaunchNeeds)
         // Arguments show in the list of processes.
         RIDAVUZ_RUNTIME_TOKEN: token,
       },
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'pipe', 'pipe', 'pipe'],
       // In a group of its own, it can be made to stand still.
       detached: true,
     })
+    tellVariables(child, variables)
     const ended = new Promise<void>((done) => {
       child.once('error', () => done())
       child.once('exit', () => done())
     })
     const url = await address(child, ended)
-    child.stdout.resume()
+    child.stdout!.resume()
     const signal = (name: NodeJS.Signals) => {
       if (child.exitCode === null && child.signalCode === null) process.kill(-child.pid!, name)
     }
     return {
       url,
       token,
-      project: machineProject,
+      project: CHECKOUTS_FOLDER,
       files: machineFiles,
       ended,
       sleep: () => signal('SIGSTOP'),

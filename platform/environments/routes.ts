@@ -31,7 +31,7 @@ export function environmentRoutes({ environments, computers }: EnvironmentRoutes
       idleSleepMinutes: 10,
       lifecycle: null,
     },
-    ...{ actions: { save: { allowed: true }, testSetup: { allowed: false } }, createdAt, updatedAt },
+    ...{ actions: { save: { allowed: true }, testSetup: { allowed: true } }, createdAt, updatedAt },
   })
 
   /** What a form says, or what is wrong with it. */
@@ -113,7 +113,6 @@ export function environmentRoutes({ environments, computers }: EnvironmentRoutes
         return Promise.all(own.map(({ id }) => computers.erase(id))).then(() => ok({ environment: shown(archived) }))
       }),
     },
-    { method: 'GET', path: '/api/environments/{id}/setup-tests', handle: within(() => ok({ runs: [], run: null })) },
     { method: 'GET', path: '/api/environments/setup-proposal', handle: () => notFound },
   ]
 }

@@ -11,6 +11,7 @@ import { parseArgs } from 'node:util'
 import { systemClock } from '#core/clock.ts'
 import { platformTokenPrefix } from '#core/secrets/redact.ts'
 import { createLaunch } from '#platform/computers/machine.ts'
+import { createRunTask } from '#platform/computers/sandbox.ts'
 import { startPlatform } from '#platform/platform.ts'
 
 const text = { type: 'string' } as const
@@ -34,10 +35,11 @@ try {
   const { folder = null, engine, settings = null, marketplace = null } = given
   const about = { settings, environment: process.env, clock: systemClock, log: console.error }
   const launch = engine ? await createLaunch({ program: engine, ...about }) : null
+  const run = engine ? await createRunTask(process.env) : null
   const look = fileURLToPath(new URL('look', import.meta.url))
   const entry = folder && entryOf(folder)
   const shops = process.env.RIDAVUZ_SHOPS_DOMAIN?.trim() || null
-  const platform = await startPlatform({ port: Number(port), folder, launch, look, entry, marketplace, shops })
+  const platform = await startPlatform({ port: Number(port), folder, launch, run, look, entry, marketplace, shops })
   const end = () => void platform.stop().finally(() => process.exit(0))
   process.on('disconnect', end)
   process.on('SIGTERM', end)

@@ -13,6 +13,7 @@
  * chat_links     private chats elsewhere, and the work that each of them opens.
  * organization_trail  what was done there, each entry under the seal of all before it. `entries` and `seal` of the
  *                     organization are those of the last one.
+ * setup_runs     how computers were set up, or tried, and under which key that was asked for. `setup_lines` is what it wrote.
  */
 export const steps = [
   `
@@ -160,6 +161,15 @@ export const steps = [
   create table organization_trail (
     organization text not null, seq integer not null, json text not null, seal text not null,
     primary key (organization, seq)
+  `,
+  `
+  create table setup_runs (
+    n integer primary key, id text not null unique, environment text not null, key text, state text not null,
+    json text not null
+  );
+  create index setup_run_environment on setup_runs (environment, key);
+  create table setup_lines (
+    run text not null, n integer not null, stream text not null, text text not null, primary key (run, n)
   ) without rowid;
   `,
 ]

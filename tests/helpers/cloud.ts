@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { createEngines, token } from '#engine/testing/engines.ts'
 import type { Launch } from '#platform/computers/machine.ts'
+import { createRunTask } from '#platform/computers/sandbox.ts'
 import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
 
 /**
@@ -19,11 +20,12 @@ export async function testCloud(source?: string) {
     await engines.end()
     rmSync(folder, { recursive: true, force: true })
   })
+  const run = await createRunTask(process.env)
   const running = new Set<() => Promise<void>>()
-  const launch: Launch = async (disk) => {
+  const launch: Launch = async (disk, variables) => {
     const project = join(disk.home, 'project')
     for (const one of [project, disk.engine, disk.files]) mkdirSync(one, { recursive: true })
-    const engine = await engines.start({ RIDAVUZ_RUNTIME_DIR: disk.engine })
+    const engine = await engines.start({ ...variables, RIDAVUZ_RUNTIME_DIR: disk.engine })
     running.add(engine.kill)
     const ended = once(engine.process, 'exit').then(() => void running.delete(engine.kill))
     const { url, pid } = engine
@@ -38,7 +40,7 @@ export async function testCloud(source?: string) {
     launch,
     kill: () => Promise.all([...running].map((end) => end())),
     async start(options: PlatformOptions = {}) {
-      const platform = await startPlatform({ folder, launch, ...options })
+      const platform = await startPlatform({ folder, launch, run, ...options })
       onTestFinished(() => platform.stop())
       return platform
     },

@@ -1,0 +1,60 @@
+/** What a set-up writes, line by line, without the secrets that it knows. */
+import { stripVTControlCharacters } from 'node:util'
+import { redactSecrets } from '#core/secrets/redact.ts'
+
+export interface Line {
+  text: string
+  stream: 'out' | 'err'
+}
+
+/** Whoever reads gives up after fifty thousand. What went wrong stands at the end, so that is kept in any case. */
+const mostAtFirst = 40_000
+const mostAtEnd = 500
+const longest = 8192
+const longestUnfinished = 65_536
+const shortestSecret = 4
+
+/** `keep` gets each line in its order. */
+export function createLog(keep: (lines: Line[]) => void, secrets: readonly string[]) {
+  const known = secrets
+    .flatMap((secret) => [secret, ...secret.split('\n')])
+    .filter((secret) => secret.trim().length >= shortestSecret)
+    .sort((a, b) => b.length - a.length)
+  const unfinished = { out: '', err: '' }
+  let count = 0
+  let atEnd: Line[] = []
+
+  function clean(text: string) {
+    // A line that is written over and over shows what it said last.
+    let shown = stripVTControlCharacters(text).replace(/\r+$/, '').replace(/^.*\r/s, '')
+    for (const secret of known) shown = shown.replaceAll(secret, '[redacted]')
+    return redactSecrets(shown).slice(0, longest)
+  }
+
+  function add(lines: Line[]) {
+    const first = lines.slice(0, Math.max(0, mostAtFirst - count))
+    count += lines.length
+    if (first.length > 0) keep(first)
+    atEnd = [...atEnd, ...lines.slice(first.length)].slice(-mostAtEnd)
+  }
+
+  return {
+    write(text: string, isError: boolean) {
+      const stream = isError ? 'err' : 'out'
+      const lines = (unfinished[stream] + text).split('\n')
+      unfinished[stream] = lines.pop()!.slice(0, longestUnfinished)
+      if (lines.length > 0) add(lines.map((line) => ({ text: clean(line), stream })))
+    },
+    say: (text: string) => add([{ text: clean(text), stream: 'out' }]),
+    /** Nothing may follow. */
+    end(trouble?: string) {
+      for (const stream of ['out', 'err'] as const) {
+        if (unfinished[stream]) add([{ text: clean(unfinished[stream]), stream }])
+      }
+      if (trouble) add([{ text: clean(trouble), stream: 'err' }])
+      const leftOut = count - mostAtFirst - atEnd.length
+      if (leftOut > 0) keep([{ text: `… ${leftOut} lines are left out here …`, stream: 'out' }])
+      if (atEnd.length > 0) keep(atEnd)
+    },
+  }
+}

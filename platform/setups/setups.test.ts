@@ -1,0 +1,86 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { callerFor } from '#platform/testing/person.ts'
+import { testCloud } from '#tests/helpers/cloud.ts'
+import { createLog, type Line } from './log.ts'
+
+const secret = 'swordfish-under-the-pier'
+
+test('a script of 200 lines fails in line 120: its log says so, it is mended, and the next computer is ready', async () => {
+  const cloud = await testCloud()
+  const { url } = await cloud.start()
+  const ada = await callerFor('Ada', url)
+  const lines = Array.from({ length: 200 }, (_, at) => `echo step ${at + 1}`)
+  lines[4] = 'test -f lights.js && echo "$TOKEN" > token'
+  lines[9] = 'echo "the token is $TOKEN"'
+  const wrong = lines.with(119, 'if ! cat nothing; then exit 7; fi')
+  const form = (script: string[]) => ({
+    ...{ name: 'Harbour', repositories: [{ repo: 'ada/harbour-lights' }], setup: { script: script.join('\n') } },
+    variables: { set: { TOKEN: { value: secret, secret: true } }, clear: [] },
+  })
+  await ada('GET', '/api/integrations/github/bindings')
+  const { environment } = await ada('POST', '/api/environments', form(wrong))
+  const tests = `/api/environments/${environment.id}/setup-tests`
+  /** As a page reads it: until it has ended and nothing more comes. */
+  async function logOf(run: string) {
+    const all: (Line & { n: number })[] = []
+    for (let next = 0; ; ) {
+      const page = await ada('GET', `${tests}/${run}?after=${next}`)
+      all.push(...page.lines)
+      next = page.next
+      if (page.lines.length === 0 && page.run.state !== 'running') return { run: page.run, lines: all }
+    }
+  }
+
+  const key = { 'idempotency-key': 'the-first-test' }
+  const body = { ...form(wrong), euComputeOptIn: true }
+  const { run, status } = await ada('POST', tests, body, key)
+  expect([status, run.state, run.revision]).toEqual([202, 'running', 1])
+  expect(await ada('POST', tests, body)).toMatchObject({ error: { code: 'environment_setup_test_running' } })
+  expect((await ada('GET', tests, undefined, key)).run.id).toBe(run.id)
+  const failed = await logOf(run.id)
+  const reason = 'The setup script stopped in line 120 with exit code 7.'
+  expect(failed.run).toMatchObject({ state: 'failed', exitCode: 7, phase: 'setup_script', reason })
+  const words = failed.lines.map(({ text }) => text)
+  expect(words.at(-1)).toBe(reason)
+  const told = ['the token is [redacted]', 'step 119', 'cat: nothing: No such file or directory']
+  expect(words).toEqual(expect.arrayContaining(told))
+
+  // A computer that was to be set up like this doesn't begin, and its log is there as well.
+  const { id, computerId } = await ada('POST', '/v1/threads', { computer: { environmentId: environment.id } })
+  const start = () => ada('POST', `/api/computers/${computerId}/start`, {})
+  expect(await start()).toMatchObject({ status: 500 })
+  expect((await ada('GET', tests)).runs.map((one: { reason: string }) => one.reason)).toEqual([reason, reason])
+
+  await ada('PATCH', `/api/environments/${environment.id}`, form(lines), { 'if-match': '"1"' })
+  expect(await start()).toMatchObject({ status: 200 })
+  const home = join(cloud.folder, 'computers', computerId, 'home')
+  expect(readFileSync(join(home, 'project/harbour-lights/token'), 'utf8')).toBe(`${secret}\n`)
+  const turn = { kind: 'turn', request: { prompt: 'hello', operation_key: 'one' } }
+  await ada('POST', `/v1/threads/${id}/computer`, { operation: turn })
+  await vi.waitFor(async () => {
+    const { result } = await ada('GET', `/v1/threads/${id}/computer`)
+    expect([result.thread.workspace, result.items.at(-1)?.detail]).toEqual([
+      join(home, 'project/harbour-lights'),
+      'You said: hello',
+    ])
+  })
+
+  const kept = readdirSync(cloud.folder).filter((name) => name.startsWith('platform.db'))
+  for (const name of kept) expect(readFileSync(join(cloud.folder, name), 'latin1')).not.toContain(secret)
+}, 60_000)
+
+test('a log keeps its beginning and its end, whole lines, and no secret that comes in two pieces', () => {
+  const kept: string[] = []
+  const log = createLog((lines) => kept.push(...lines.map(({ text }) => text)), [secret])
+  log.write(`a ${secret.slice(0, 9)}`, false)
+  log.write('trouble\n', true)
+  log.write(`${secret.slice(9)}\r\n10 %\r90 %\n\u{1b}[31mred\u{1b}[0m\n`, false)
+  expect(kept).toEqual(['trouble', 'a [redacted]', '90 %', 'red'])
+  log.write('x\n'.repeat(60_000), false)
+  log.write('the end', false)
+  log.end('It stopped.')
+  expect(kept.slice(-3)).toEqual(['x', 'the end', 'It stopped.'])
+  expect([kept.length, kept.at(-501)]).toEqual([40_501, '… 19506 lines are left out here …'])
+})
