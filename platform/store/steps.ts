@@ -161,6 +161,7 @@ export const steps = [
   create table organization_trail (
     organization text not null, seq integer not null, json text not null, seal text not null,
     primary key (organization, seq)
+  ) without rowid;
   `,
   `
   create table setup_runs (
