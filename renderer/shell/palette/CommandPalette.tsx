@@ -43,11 +43,14 @@ const close = () => setPaletteOverlay({ palette: false, mode: 'all', picker: nul
 export function CommandPalette(): ReactNode {
   const open = usePaletteOverlay(({ palette }) => palette)
   const { afterClosing, onOpenChangeComplete } = useAfterClosing(open)
+  // Opened again while it is still on its way out, it begins anew.
+  const [opening, setOpening] = useState({ open, times: 0 })
+  if (open !== opening.open) setOpening({ open, times: opening.times + Number(open) })
   return (
     <Dialog open={open} onOpenChange={(next) => next || close()} onOpenChangeComplete={onOpenChangeComplete}>
       <DialogBackdrop className={dialog.backdrop} />
       <DialogContent className={joinClasses(classes.overlay, dialog.dialog, styles.dialog)} data-palette="">
-        <OpenPalette afterClosing={afterClosing} />
+        <OpenPalette key={opening.times} afterClosing={afterClosing} />
       </DialogContent>
     </Dialog>
   )

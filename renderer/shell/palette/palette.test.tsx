@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -61,6 +61,23 @@ test('Escape takes back the words first; a command without its conversation asks
   expect(one('[data-palette]')).not.toBeNull()
   await keys('{Escape}')
   await expect.poll(() => one('[data-palette]')).toBeNull()
+})
+
+test('opened again while it closes, it is empty and has the keys', async () => {
+  const slow = document.head.appendChild(document.createElement('style'))
+  slow.textContent =
+    '[data-palette] { transition: opacity 1s !important } [data-palette]:not([data-open]) { opacity: 0 }'
+  onTestFinished(() => slow.remove())
+  await showBench()
+  await openPalette()
+  await keys('rename')
+  const field = () => one('[data-palette-search]') as HTMLInputElement | null
+  expect(field()?.value).toBe('rename')
+  await keys('{Control>}k{/Control}')
+  expect(field()).not.toBeNull()
+  await keys('{Control>}k{/Control}')
+  const now = () => [field()?.value, document.activeElement === field(), one('[data-palette][data-open]') !== null]
+  await expect.poll(now).toEqual(['', true, true])
 })
 
 test('every conversation is found, also in the archive, and late answers to older questions are not', async () => {
