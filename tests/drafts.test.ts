@@ -82,7 +82,7 @@ test('whenever the page is killed while somebody types, their words are there ag
   expect(await application.quit()).toBe(0)
 }, 240_000)
 
-test('what was written before a sign-in outlives the sign-out, and a draft an account that can’t be read', async () => {
+test('words outlive a sign-out as the person has chosen, and an account that can’t be read', async () => {
   const platform = await startPlatform()
   onTestFinished(() => platform.stop())
   const place = placeForTest()
@@ -96,17 +96,45 @@ test('what was written before a sign-in outlives the sign-out, and a draft an ac
   await write('before')
   await signIn(window.page, place, 'Ada')
   await write(' and after')
-  await window.page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.signOut())
+  /** Signs out by the menu at the foot of the sidebar. */
+  async function leave(answer: 'keep' | 'delete') {
+    await window.sidebar.locator('[data-account]').click()
+    await window.page.getByRole('menuitem', { name: 'Sign out' }).click()
+    await window.page.locator(`[data-words="${answer}"]`).click()
+    await window.sidebar.locator('[data-account]').waitFor({ state: 'detached' })
+  }
+  await leave('delete')
   await expect.poll(window.draft).toBe('before')
 
+  // Words in three sessions wait for their person, and nobody else sees them.
   await signIn(window.page, place, 'Ada')
-  await write(' again')
+  const [one, two] = ['say one', 'say two']
+  for (const prompt of [one, two]) {
+    await window.button('New session').click()
+    await window.talk(prompt)
+    await window.composer.fill(`below ${prompt}`)
+  }
+  const seen = async () => {
+    await window.open(one)
+    const first = await window.draft()
+    await window.open(two)
+    return [first, await window.draft()]
+  }
+  await leave('keep')
+  expect(await seen()).toEqual(['', ''])
+  await signIn(window.page, place, 'Ben')
+  expect(await seen()).toEqual(['', ''])
+  await window.page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.signOut())
+  await signIn(window.page, place, 'Ada')
+  expect(await seen()).toEqual([`below ${one}`, `below ${two}`])
+  await window.button('New session').click()
+  await write('again')
   const account = fileBelow(place.root, /account\/account-\w+\.json$/)
   writeFileSync(account, '')
   await window.button('Sign in again').waitFor()
   await signIn(window.page, place, 'Ada')
   await window.button('Sign in again').waitFor({ state: 'detached' })
-  expect(await window.draft()).toBe('before again')
+  expect(await window.draft()).toBe('again')
   expect(await application.quit()).toBe(0)
 })
 

@@ -3,6 +3,7 @@ import { useKeyAsk } from '#renderer/composer/models/cloud/keyAsk.ts'
 import { lazyPart } from '#renderer/foundation/page/lazyPart.ts'
 import { useConnectRequest } from '#renderer/foundation/routes/connect.ts'
 import { readHash, subscribeHash } from '#renderer/foundation/routes/hash.ts'
+import { SignOutHost } from '#renderer/shell/signIn/SignOutHost.tsx'
 import { ConnectHost } from '#renderer/shell/slots.ts'
 import type { PageKind } from './pageKind.ts'
 
@@ -22,6 +23,7 @@ export function Overlays({ kind }: { kind: PageKind }): ReactNode {
     <>
       {request && <ConnectHost />}
       {ask && <CloudKeyHost />}
+      <SignOutHost />
     </>
   )
 }

@@ -25,8 +25,6 @@ export const FullViewSlot = componentSlot()
 // What lies over the window ----------------------------------------------------------------------------------------------
 
 export const SettingsSlot = componentSlot<{ onClose(): void }>()
-/** The page of the settings about the person's account. */
-export const AccountPage = componentSlot()
 export const CallSlot = componentSlot()
 /** The dialog that connects a provider or an agent. */
 export const ConnectHost = componentSlot()

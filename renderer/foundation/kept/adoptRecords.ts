@@ -3,7 +3,16 @@ import { asSignedOut, draftCodec, joinSavedDrafts, signedOutPart } from './draft
 import { adoptDrafts } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
 import { queueCodec, type SavedQueue } from './queues.ts'
-import { deleteRecords, flushRecords, moveRecordsWithPrefix, recordsOf, stashRecordsOf } from './records.ts'
+import {
+  deleteRecords,
+  flushRecords,
+  moveRecordsWithPrefix,
+  readRecord,
+  readRecordsWithPrefix,
+  recordsOf,
+  stashRecordsOf,
+  writeRecord,
+} from './records.ts'
 
 interface Family<Saved> {
   name: 'draft' | 'queue' | 'file-editor'
@@ -67,6 +76,7 @@ interface StashedRecord {
  * something of theirs stays where it is.
  */
 export async function adoptRecords(person: string): Promise<boolean> {
+  void writeRecord(goesKey(person), null)
   const takeDrafts = () => move(drafts, [null, person], asSignedOut)
   // All in one moment, because somebody may be writing. The database keeps to the order in which it is asked.
   const flushed = flushRecords()
@@ -85,8 +95,28 @@ export async function adoptRecords(person: string): Promise<boolean> {
   return (await moved) && others.every(Boolean)
 }
 
+/** They have signed out and let their words go. All windows look here. */
+const goesKey = (person: string) => `words-go:${JSON.stringify([person])}`
+
+/** Something of theirs waits to be sent. */
+export async function hasUnsentWords(person: string): Promise<boolean> {
+  await flushRecords()
+  const prefixes = [recordsOf(person, 'draft'), recordsOf(person, 'queue'), stashRecordsOf(person)]
+  const found = await Promise.all(prefixes.map(readRecordsWithPrefix))
+  return found.some((records) => records.length > 0)
+}
+
+/** To be said before they sign out. Without it their words wait for them. */
+export const letWordsGo = (person: string, go: boolean): Promise<boolean> =>
+  writeRecord(goesKey(person), go ? true : null)
+
+/** They have signed out. */
+export async function leaveRecords(person: string): Promise<void> {
+  if (await readRecord(goesKey(person)).catch(() => null)) await clearRecords(person)
+}
+
 /**
- * Deletes what a person has said and not sent, when they sign out; but what was written before they came is for whoever
+ * Deletes what a person has said and not sent; but what was written before they came is for whoever
  * uses this computer. What they changed in files and didn't save stays: it belongs to this computer as much as to them.
  * Others who signed in meanwhile lose nothing.
  */

@@ -10,6 +10,7 @@
  *   voice:[person,folder,composer]:…     what was said in a call
  *   voice-task:[person,conversation]     what was handed over in a call, and what is known of it
  *   prompt-stash:person:folder:…         a draft that was set aside
+ *   words-go:[person]                    they have signed out, and none of this shall wait for them
  *   soul:[person]:…                      the soul, as it is being written; null where it is this computer's
  *   crew-form:id:…                       a specialist, as it is being written; `new` for one that isn't there yet
  *   crew-change:id                       what is changed of a specialist, until Engine and account know it

@@ -139,6 +139,7 @@ import {
   UnfoldHorizontal,
   UnfoldVertical,
   Unplug,
+  User,
   UserSearch,
   Users,
   Volume2,
@@ -244,6 +245,7 @@ export const PanelRightIcon = /* @__PURE__ */ icon(PanelRight)
 export const PauseIcon = /* @__PURE__ */ icon(Pause)
 export const PencilIcon = /* @__PURE__ */ icon(Pencil)
 export const PeopleIcon = /* @__PURE__ */ icon(Users)
+export const PersonIcon = /* @__PURE__ */ icon(User)
 export const PersonSearchIcon = /* @__PURE__ */ icon(UserSearch)
 export const PickElementIcon = /* @__PURE__ */ icon(SquareMousePointer)
 export const PinIcon = /* @__PURE__ */ icon(Pin)

@@ -10,6 +10,7 @@ import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { ArchiveIdleRow } from './ArchiveIdleRow.tsx'
 import { BranchPrefixRow } from './BranchPrefixRow.tsx'
+import { CloudPostureRow } from './CloudPostureRow.tsx'
 import { AllowShellRow, AutoCompactThresholdRow, DefaultModeRow, PermissionPostureRow } from './engineRows.tsx'
 import { InterfaceLayoutSetting } from './InterfaceLayoutSetting.tsx'
 import { MidTurnEnterRow, SendKeyRow } from './inputRows.tsx'
@@ -26,8 +27,14 @@ export function GeneralPage(): ReactNode {
       {visible('interface_layout') && <InterfaceLayoutSetting />}
       <RowsSection
         title="settings.section.permissions"
-        rows={{ permission_posture: <PermissionPostureRow /> }}
-        ofEngine
+        rows={{
+          permission_posture: (
+            <SettingsEngineGate>
+              <PermissionPostureRow />
+            </SettingsEngineGate>
+          ),
+          cloud_posture: <CloudPostureRow />,
+        }}
       />
       <AdvancedPermissions />
       <RowsSection

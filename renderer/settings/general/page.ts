@@ -15,6 +15,10 @@ export default settingsPage('general', {
         setting: 'permission_posture',
         terms: 'permission_posture permission permissions approval this computer local',
       },
+      cloud_posture: {
+        needs: ['platform'],
+        terms: 'cloud permission permissions posture policy ask full access',
+      },
       allow_shell: {
         needs: ['thisComputer', 'engine'],
         setting: 'allow_shell',

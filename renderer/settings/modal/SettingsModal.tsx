@@ -11,6 +11,7 @@ import { Dialog, DialogBackdrop, DialogContent } from '#renderer/kit/dialog/dial
 import { CloseIcon } from '#renderer/kit/icons/icons.ts'
 import { SettingsApp } from '#renderer/settings/window/SettingsApp.tsx'
 import { LateFeedback } from '#renderer/shell/feedback/late.ts'
+import { SignOutHost } from '#renderer/shell/signIn/SignOutHost.tsx'
 import { ConnectHost } from '#renderer/shell/slots.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { usePaletteOverlay } from '#renderer/shell/stores/palette.ts'
@@ -83,6 +84,7 @@ function Requested() {
     <>
       {request && <ConnectHost />}
       {wantsFeedback && <LateFeedback />}
+      <SignOutHost />
     </>
   )
 }

@@ -1,6 +1,7 @@
 /** The way through the settings: a search, and their pages. */
 import { type ReactNode, type RefObject, useState } from 'react'
 import { formatKeyBinding, keyBindingKeyNames } from '#core/keys/chords.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -13,6 +14,7 @@ import type { SettingsGoal } from '#renderer/settings/window/context.ts'
 import type { SettingsProject } from '#renderer/settings/window/projects.ts'
 import { FeedbackTrigger } from '#renderer/shell/feedback/FeedbackTrigger.tsx'
 import { sessionRowStyles as rows } from '#renderer/sidebar/styles.ts'
+import { AccountFooter } from './AccountFooter.tsx'
 import { FIND } from './findKey.ts'
 import styles from './rail.module.css'
 
@@ -54,7 +56,7 @@ export function SettingsRail({ pages, current, counts, projects, project, onGo, 
       <div className={`${styles.pages} scroll`}>
         <section data-settings-rail-group="settings">
           <h2>{translate('settings.title')}</h2>
-          {pages.filter((page) => page !== unassigned && page.id !== 'project').map(ofPage)}
+          {pages.filter(({ id }) => !['unassigned', 'project', 'account'].includes(id)).map(ofPage)}
         </section>
         {projects.length > 0 && (
           <section data-settings-rail-group="projects">
@@ -87,6 +89,7 @@ export function SettingsRail({ pages, current, counts, projects, project, onGo, 
         )}
       </div>
       <FeedbackTrigger className={`${rows.row} ${styles.feedback}`} />
+      {HOST_CAN.platform && <AccountFooter isCurrent={current === 'account'} onOpen={() => onGo('account')} />}
     </nav>
   )
 }

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import type { AccountPerson } from '#core/records/hostState.ts'
-import { signOut } from '#renderer/foundation/accountPrivacy.ts'
 import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -11,7 +10,8 @@ import { SettingsIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { AccountPage, SettingsSlot } from '#renderer/shell/slots.ts'
+import { leaveAccount } from '#renderer/shell/signIn/signOut.ts'
+import { SettingsSlot } from '#renderer/shell/slots.ts'
 import { useWebOffline } from '#renderer/sidebar/slots.ts'
 import { sessionRowStyles as styles } from '#renderer/sidebar/styles.ts'
 import { SidebarNavButton } from './SidebarNavButton.tsx'
@@ -97,16 +97,12 @@ function AccountMenu({
   )
   return (
     <Menu side="top" align="start" trigger={trigger}>
-      {isFilled(AccountPage) && (
-        <>
-          <MenuItem label={account} onClick={() => showSettings(onNavigate, 'account')} />
-          <MenuDivider />
-        </>
-      )}
+      <MenuItem label={account} onClick={() => showSettings(onNavigate, 'account')} />
+      <MenuDivider />
       <MenuItem
         label={translate('nav.sign_out')}
         onClick={async () => {
-          const problem = await signOut(api)
+          const problem = await leaveAccount(api)
           if (problem !== null) toasts.add({ title: problem })
         }}
       />

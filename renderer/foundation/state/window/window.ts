@@ -10,7 +10,7 @@ import { type Clock, systemClock } from '#core/clock.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
-import { adoptRecords, clearRecords } from '#renderer/foundation/kept/adoptRecords.ts'
+import { adoptRecords, leaveRecords } from '#renderer/foundation/kept/adoptRecords.ts'
 import { followPref, PREF_PREFIX, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { hasUnsentWords, sendingConversations } from '#renderer/foundation/kept/queues.ts'
 import { recordsLost } from '#renderer/foundation/kept/records.ts'
@@ -429,7 +429,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     if (person !== personBefore) {
       lists.enterPerson()
       if (personBefore === null) adoptWords()
-      else void adopting.then(() => clearRecords(personBefore)).then(adoptWords)
+      else void adopting.then(() => leaveRecords(personBefore)).then(adoptWords)
     }
     const next = viewScope(state.workspace, person)
     if (next !== scope) {

@@ -1,11 +1,11 @@
 /** The controls of the open conversation, the window's panels, settings and help. */
 import { chordBinding } from '#core/keys/chords.ts'
-import { signOut } from '#renderer/foundation/accountPrivacy.ts'
 import { hasActiveTurn, isOnPage, isShared } from '#renderer/shell/actions/facts.ts'
 import { runActionHandlers } from '#renderer/shell/actions/handlers.ts'
 import { say } from '#renderer/shell/actions/runs/outcomes.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
-import { AccountPage, ConnectHost, RightPanelSlot, SettingsSlot } from '#renderer/shell/slots.ts'
+import { leaveAccount } from '#renderer/shell/signIn/signOut.ts'
+import { ConnectHost, RightPanelSlot, SettingsSlot } from '#renderer/shell/slots.ts'
 import { closeOverlays } from '#renderer/shell/stores/center.ts'
 import { cycleRegionFocus } from '#renderer/shell/stores/focus.ts'
 import { askForTabFocus } from '#renderer/shell/stores/tabFocus.ts'
@@ -152,7 +152,7 @@ const settingsAndHelp: Action<'app'>[] = [
     slash: ['permissions', 'trust'],
   },
   { ...settingsAt('appearance'), id: 'app.appearance', label: 'actions.appearance', slash: ['theme'] },
-  { ...settingsAt('account'), id: 'app.account', label: 'actions.account', slash: ['login'], opens: AccountPage },
+  { ...settingsAt('account'), id: 'app.account', label: 'actions.account', slash: ['login'] },
   {
     ...general,
     id: 'app.sign_out',
@@ -160,7 +160,7 @@ const settingsAndHelp: Action<'app'>[] = [
     slash: ['logout'],
     when: ({ signedIn }) => signedIn,
     async run({ api, s }) {
-      const problem = await signOut(api)
+      const problem = await leaveAccount(api)
       if (problem !== null) s.toast(problem)
     },
   },
