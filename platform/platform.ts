@@ -143,7 +143,7 @@ export async function startPlatform({
       ...files.routes,
       ...codeHostRoutes({ repositories }),
       ...environmentRoutes({ environments, computers }),
-      ...setupRoutes({ environments, runs, setups }),
+      ...setupRoutes({ repositories, environments, runs, setups }),
       ...computerRoutes({ store, environments, computers, talk }),
       ...models.routes,
       ...customize.routes,

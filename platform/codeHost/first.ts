@@ -18,6 +18,13 @@ Says which lights of a harbour burn at a given hour. \`npm test\` tries it out.
   }
 }
 `,
+  'package-lock.json': `{
+  "name": "harbour-lights",
+  "version": "1.0.0",
+  "lockfileVersion": 3,
+  "packages": { "": { "name": "harbour-lights", "version": "1.0.0" } }
+}
+`,
   'lights.js': `const lights = [
   { name: 'North pier', from: 18, until: 7 },
   { name: 'South pier', from: 18, until: 7 },

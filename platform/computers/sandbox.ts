@@ -3,7 +3,7 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync, mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { CHECKOUTS_FOLDER } from '#core/records/environments.ts'
 
@@ -58,9 +58,15 @@ export const sandboxAround = (home: string): string[] => [
 /** So that it gets out of an office. */
 const passed = /^((HTTPS?|ALL|NO)_PROXY|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|LANG|TZ)$/i
 
+const systemFolders = ['/usr/local/bin', '/usr/bin', '/bin']
+
+/** Whether it finds a program without any set-up. */
+export const machineHas = (program: string): boolean =>
+  [dirname(process.execPath), ...systemFolders].some((folder) => existsSync(join(folder, program)))
+
 export const environmentIn = (environment: Environment) => ({
   ...Object.fromEntries(Object.entries(environment).filter(([name]) => passed.test(name))),
-  PATH: [...new Set([dirname(machineNode), '/usr/local/bin', '/usr/bin', '/bin'])].join(':'),
+  PATH: [...new Set([dirname(machineNode), ...systemFolders])].join(':'),
   HOME: machineHome,
   USER: 'user',
 })

@@ -1,7 +1,7 @@
 /** A person's environments as they see and change them. */
 import { availableParallelism, totalmem } from 'node:os'
 import type { Computers } from '#platform/computers/computers.ts'
-import { type Answer, type Asked, ifMatch, notFound, ok, problem, type Route } from '#platform/http/route.ts'
+import { type Answer, type Asked, ifMatch, ok, problem, type Route } from '#platform/http/route.ts'
 import type { Environment, Environments } from './environments.ts'
 import { readEnvironmentForm, theSize } from './form.ts'
 
@@ -113,6 +113,5 @@ export function environmentRoutes({ environments, computers }: EnvironmentRoutes
         return Promise.all(own.map(({ id }) => computers.erase(id))).then(() => ok({ environment: shown(archived) }))
       }),
     },
-    { method: 'GET', path: '/api/environments/setup-proposal', handle: () => notFound },
   ]
 }

@@ -1,11 +1,15 @@
 /** How the setup of an environment is tried, and what became of it. */
+import { isRepository } from '#core/records/environments.ts'
+import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Environment, Environments } from '#platform/environments/environments.ts'
 import { readSetupForm } from '#platform/environments/form.ts'
 import { type Answer, type Asked, notFound, ok, problem, type Route } from '#platform/http/route.ts'
+import { proposeSetup } from './proposal.ts'
 import type { Runs } from './runs.ts'
 import type { Setups } from './setups.ts'
 
 export interface SetupRoutesNeeds {
+  repositories: Repositories
   environments: Environments
   runs: Runs
   setups: Setups
@@ -16,13 +20,25 @@ const keyOf = ({ headers }: Asked) => {
   return typeof key === 'string' ? key : null
 }
 
-export function setupRoutes({ environments, runs, setups }: SetupRoutesNeeds): Route[] {
+export function setupRoutes({ repositories, environments, runs, setups }: SetupRoutesNeeds): Route[] {
   const within = (act: (asked: Asked, environment: Environment) => Answer) => (asked: Asked) => {
     const environment = environments.load(asked.params.id ?? '', asked.person)
     return environment ? act(asked, environment) : problem(404, 'environment_not_found')
   }
 
   return [
+    {
+      method: 'GET',
+      path: '/api/environments/setup-proposal',
+      async handle({ person, query }) {
+        const repo = query.get('repo') ?? ''
+        const known = repositories.find(repo, person)
+        const all = [...new Set([...query.getAll('selectedRepo').filter(isRepository), repo])]
+        const asked = { repo, branch: query.get('branch') || null, all }
+        const proposal = known && (await proposeSetup(repositories.pathTo(known), asked))
+        return proposal ? ok({ proposal }) : notFound
+      },
+    },
     {
       method: 'GET',
       path: '/api/environments/{id}/setup-tests',

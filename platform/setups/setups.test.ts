@@ -1,6 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { askGit } from '#platform/codeHost/git.ts'
+import { startPlatform } from '#platform/platform.ts'
 import { callerFor } from '#platform/testing/person.ts'
 import { testCloud } from '#tests/helpers/cloud.ts'
 import { createLog, type Line } from './log.ts'
@@ -70,6 +73,39 @@ test('a script of 200 lines fails in line 120: its log says so, it is mended, an
   const kept = readdirSync(cloud.folder).filter((name) => name.startsWith('platform.db'))
   for (const name of kept) expect(readFileSync(join(cloud.folder, name), 'latin1')).not.toContain(secret)
 }, 60_000)
+
+test('a repository says how a computer is made ready for it, the same each time', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const platform = await startPlatform({ folder })
+  onTestFinished(() => platform.stop())
+  const ada = await callerFor('Ada', platform.url)
+  await ada('GET', '/api/integrations/github/bindings')
+  const ask = (query: string) => ada('GET', `/api/environments/setup-proposal?repo=ada/harbour-lights${query}`)
+  const { proposal } = await ask('&selectedRepo=ada/harbour-lights&selectedRepo=ada/other')
+  expect(proposal).toMatchObject({
+    ...{ repo: 'ada/harbour-lights', branch: 'main', commitSha: expect.stringMatching(/^[0-9a-f]{40}$/) },
+    checkoutPath: '/home/user/project/harbour-lights',
+    commands: [{ phase: 'initialize', command: 'npm ci', source: 'package-lock.json' }],
+  })
+  expect(await ask('&branch=main')).toEqual({ status: 200, proposal })
+  expect(await ask('&branch=--all')).toMatchObject({ status: 404 })
+
+  const path = join(folder, 'repositories/ada/harbour-lights.git')
+  const files = {
+    'go.mod': '',
+    '.ridavuz/worktrees.toml': 'setup = ["make ready"]',
+    'package.json': '{"scripts":{"build":"x"}}',
+  }
+  const entries = Object.entries(files).map(([name, text]) => `M 100644 inline ${name}\ndata ${text.length}\n${text}\n`)
+  const commit = `commit refs/heads/own\ncommitter A <a@b> 1 +0000\ndata 1\nx\n${entries.join('')}`
+  expect(await askGit(path, ['fast-import', '--quiet'], commit)).not.toBeNull()
+  const own = (await ask('&branch=own&selectedRepo=ben/harbour-lights')).proposal
+  expect([own.checkoutPath, own.commands.map(({ command }: { command: string }) => command)]).toEqual([
+    '/home/user/project/ada/harbour-lights',
+    ['make ready', 'npm run build', 'go build ./...'],
+  ])
+})
 
 test('a log keeps its beginning and its end, whole lines, and no secret that comes in two pieces', () => {
   const kept: string[] = []
