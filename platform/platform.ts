@@ -144,7 +144,7 @@ export async function startPlatform({
       ...codeHostRoutes({ repositories }),
       ...environmentRoutes({ environments, computers }),
       ...setupRoutes({ repositories, environments, runs, setups }),
-      ...computerRoutes({ store, environments, computers, talk }),
+      ...computerRoutes({ store, clock, environments, computers, talk }),
       ...models.routes,
       ...customize.routes,
       ...maintainerRoutes({ store, clock }),

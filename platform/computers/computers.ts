@@ -24,7 +24,7 @@ export interface Computer {
   environment: string | null
   branch: string | null
   /** 'on': it runs, or did when the platform was last heard of. */
-  status: 'off' | 'on' | 'failed'
+  status: 'off' | 'on' | 'failed' | 'setup_failed'
   updatedAt: string
   stoppedAt: string | null
   awakeSeconds: number
@@ -41,7 +41,7 @@ interface Running {
   isStopped: boolean
 }
 
-export type Started = 'running' | 'limit' | 'failed' | 'gone'
+export type Started = 'running' | 'limit' | 'failed' | 'setup_failed' | 'gone'
 
 export type Computers = ReturnType<typeof createComputers>
 
@@ -111,13 +111,16 @@ export function createComputers({ store, clock, launch, folder, furnish, most = 
   async function begin(id: string): Promise<Started> {
     if (!launch || !folder) return 'failed'
     if (!(await makeRoom())) return 'limit'
+    const computer = load(id)
+    if (!computer) return 'gone'
     const end = new AbortController()
     try {
       furnishing.set(id, end)
-      const furnished = await furnish(load(id)!, diskOf(id).home, end).finally(() => furnishing.delete(id))
+      const furnished = await furnish(computer, diskOf(id).home, end).finally(() => furnishing.delete(id))
       if (!furnished) {
-        change(id, { status: end.signal.aborted ? 'off' : 'failed' })
-        return 'failed'
+        if (end.signal.aborted) return 'failed'
+        change(id, { status: 'setup_failed' })
+        return 'setup_failed'
       }
       const made = await launch(diskOf(id), furnished.variables)
       const machine = { ...made, project: join(made.project, furnished.project) }
@@ -154,6 +157,7 @@ export function createComputers({ store, clock, launch, folder, furnish, most = 
 
   async function stop(id: string) {
     furnishing.get(id)?.abort()
+    await starting.get(id)
     const own = running.get(id)
     if (!own) return change(id, { status: 'off' })
     own.isStopped = true

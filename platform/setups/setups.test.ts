@@ -53,7 +53,7 @@ test('a script of 200 lines fails in line 120: its log says so, it is mended, an
   // A computer that was to be set up like this doesn't begin, and its log is there as well.
   const { id, computerId } = await ada('POST', '/v1/threads', { computer: { environmentId: environment.id } })
   const start = () => ada('POST', `/api/computers/${computerId}/start`, {})
-  expect(await start()).toMatchObject({ status: 500 })
+  expect(await start()).toMatchObject({ status: 500, error: { code: 'computer_vm_setup_failed' } })
   expect((await ada('GET', tests)).runs.map((one: { reason: string }) => one.reason)).toEqual([reason, reason])
 
   await ada('PATCH', `/api/environments/${environment.id}`, form(lines), { 'if-match': '"1"' })

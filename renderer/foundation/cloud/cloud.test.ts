@@ -28,6 +28,7 @@ test('a start says whether the computer runs, is waited for, or failed', async (
       { kind: 'waiting', reason: 'pacing', retryAfterSeconds: 3 },
     ],
     [coded(429, 'computer_vm_start_rate_limited', { retryAfterSeconds: 3 }), { kind: 'failed' }],
+    [coded(500, 'computer_vm_setup_failed'), { kind: 'gave_up', reason: 'setup' }],
     [lost, { kind: 'failed' }],
   ] as const)
     expect(await startComputer(answering(answer), 'c1'), JSON.stringify(answer)).toEqual(result)

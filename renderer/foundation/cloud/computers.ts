@@ -89,6 +89,7 @@ export interface StartOptions {
 export type ComputerStartResult =
   | { kind: 'started'; workLost: boolean }
   | { kind: 'waiting'; reason: ComputerWaitReason; retryAfterSeconds: number }
+  | { kind: 'gave_up'; reason: ComputerWaitReason }
   | { kind: 'failed' }
 
 const Starting = record(() => ({
@@ -119,6 +120,8 @@ export async function startComputer(
   if (isPaced && Number.isSafeInteger(seconds) && (seconds as number) > 0) return waiting('pacing', seconds as number)
   if (status === 503 && code === 'computer_vm_capacity_unavailable')
     return waiting('capacity', clampRetrySeconds(seconds, 60))
+  // Its log says why; another try would end the same way.
+  if (code === 'computer_vm_setup_failed') return { kind: 'gave_up', reason: 'setup' }
   if (!isDone(answer)) return { kind: 'failed' }
   if (told?.queued)
     return waiting(why === 'cloud_vm_limit_reached' ? 'limit' : 'capacity', clampRetrySeconds(seconds, 30))
@@ -172,6 +175,7 @@ const waitTexts: Record<ComputerWaitReason, { waiting: TextKey; gave_up: TextKey
   limit: { waiting: 'environment.waiting_computer', gave_up: 'environment.wait_gave_up' },
   capacity: { waiting: 'environment.waiting_capacity', gave_up: 'environment.capacity_gave_up' },
   preserving: { waiting: 'environment.preserving_wait', gave_up: 'environment.preserving_gave_up' },
+  setup: { waiting: 'environment.starting_computer', gave_up: 'environment.setup_failed' },
 }
 
 export const startWaitText: CloudComputers['startWaitText'] = (reason, phase = 'waiting') => waitTexts[reason][phase]

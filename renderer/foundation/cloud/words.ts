@@ -26,6 +26,7 @@ const lost: Partial<Record<ComputerTrouble['kind'], TextKey>> = {
 
 const failures: Readonly<Record<string, TextKey>> = {
   computer_vm_start_failed: 'env.failure.start_failed',
+  computer_vm_setup_failed: 'environment.setup_failed',
   computer_vm_failed: 'env.failure.host_failed',
   computer_vm_create_absent: 'env.failure.absent',
   computer_vm_start_cancelled: 'env.failure.cancelled',

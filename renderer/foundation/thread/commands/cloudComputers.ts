@@ -2,7 +2,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
-export type ComputerWaitReason = 'pacing' | 'limit' | 'capacity' | 'preserving'
+export type ComputerWaitReason = 'pacing' | 'limit' | 'capacity' | 'preserving' | 'setup'
 type Host = Pick<HostApi, 'request'>
 
 /** What the code for cloud computers offers to conversations. */
