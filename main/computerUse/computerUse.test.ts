@@ -31,8 +31,14 @@ function createWorld(more: { environment?: Record<string, string>; fails?: strin
   const errors: string[] = []
   const fails = more.fails ?? []
   let given: BridgeNeeds | null = null
+  /** All bridges have the same socket. */
+  let isAtWork = false
   const act = (name: string) => async () => {
     asked.push(name)
+    expect(isAtWork).toBe(false)
+    isAtWork = true
+    await new Promise(setImmediate)
+    isAtWork = false
     if (fails.includes(name)) throw new Error(`${name} has failed`)
     return { ...ready, ...(name === 'pause' && { mode: 'paused' as const }) }
   }
@@ -110,6 +116,12 @@ test('the choice is kept, the bridge follows it, and what it says reaches everyb
   asked.length = 0
   expect(await service.setComputerUseEnabled(false)).toMatchObject({ enabled: false, mode: 'off', sessions: [] })
   expect(asked).toEqual(['stop'])
+
+  // On, off, and on again before the first has ended.
+  await service.setComputerUseEnabled(true)
+  const [, last] = await Promise.all([service.setComputerUseEnabled(false), service.setComputerUseEnabled(true)])
+  expect(last).toMatchObject({ running: true, error: null })
+  expect(errors).toHaveLength(2)
 })
 
 test('each Engine has the very plugin that came with the application, and changed files wait for the person', async () => {

@@ -47,7 +47,7 @@ export function createComputerUse(needs: ComputerUseNeeds) {
   const keys = new Set([ownKey])
   needs.secrets.registerSecret(ownKey)
   let bridge: ComputerUseBridge | null = null
-  let starting: Promise<void> | null = null
+  let settled: Promise<void> = Promise.resolve()
   let lastStatus: ComputerUseBridgeStatus | null = null
   let lastReadiness: ComputerUseReadiness | null = null
   let lastError: string | null = null
@@ -114,55 +114,45 @@ export function createComputerUse(needs: ComputerUseNeeds) {
   }
 
   async function startComputerUseBridge() {
-    starting ??= (async () => {
-      try {
-        const made = bridge ?? (await createBridge())
-        // Whatever it says of itself while it begins is heard.
-        bridge = made
-        lastStatus = await made.start()
-        lastError = null
-      } catch (error) {
-        bridge = null
-        lastStatus = null
-        lastError = messageOf(error)
-        logError('Computer Use bridge start', error)
-      } finally {
-        starting = null
-      }
-    })()
-    await starting
-    // Switched off meanwhile.
-    if (!isEnabled()) await stopComputerUseBridge()
+    try {
+      // Whatever it says of itself while it begins is heard.
+      bridge ??= await createBridge()
+      lastStatus = await bridge.start()
+      lastError = null
+    } catch (error) {
+      bridge = null
+      lastStatus = null
+      lastError = messageOf(error)
+      logError('Computer Use bridge start', error)
+    }
   }
 
   async function stopComputerUseBridge() {
-    await starting
     const last = bridge
     bridge = null
-    const socket = last?.socketPath ?? computerUseSocketPath(needs, userData)
     try {
-      lastStatus = (await last?.stop()) ?? null
+      await last?.stop()
     } catch (error) {
       logError('Computer Use bridge stop', error)
     }
-    if (last && system !== 'win32') removeFile(socket)
+    lastStatus = null
+    if (last && system !== 'win32') removeFile(last.socketPath)
+  }
+
+  /** One after the other, for all bridges share a socket: each goes by the choice of its moment. */
+  function settleBridge(isWanted = isEnabled): Promise<void> {
+    settled = settled.then(() => (isWanted() ? startComputerUseBridge() : stopComputerUseBridge()))
+    return settled
   }
 
   async function setComputerUseEnabled(enabled: boolean): Promise<ComputerUseState> {
     lastError = null
     choice.write({ enabled })
-    if (enabled) {
-      await startComputerUseBridge()
-      const state = await publishComputerUseState()
-      await syncComputerUseOnAllEngines()
-      return state
-    }
-    // The person wants it to end now: Engines are told afterwards.
-    await stopComputerUseBridge()
-    lastStatus = null
-    const state = await publishComputerUseState()
+    await settleBridge()
+    await publishComputerUseState()
+    // When the person wants it to end, that comes first.
     await syncComputerUseOnAllEngines()
-    return state
+    return readComputerUseState()
   }
 
   const ways: Record<ComputerUseControl, 'pause' | 'resume' | 'stopControl' | 'revokeAll'> = {
@@ -178,7 +168,7 @@ export function createComputerUse(needs: ComputerUseNeeds) {
 
     async initComputerUse(): Promise<void> {
       await cleanLegacyComputerUse({ ...needs, resources: needs.build.resources })
-      if (isEnabled()) await startComputerUseBridge()
+      if (isEnabled()) await settleBridge()
       await publishComputerUseState()
     },
 
@@ -206,8 +196,7 @@ export function createComputerUse(needs: ComputerUseNeeds) {
 
     /** The host ends. */
     async stopComputerUse(): Promise<void> {
-      await stopComputerUseBridge()
-      lastStatus = null
+      await settleBridge(() => false)
       if (lastReadiness) tell()
     },
 
