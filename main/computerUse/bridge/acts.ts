@@ -51,7 +51,7 @@ export interface ActNeeds {
   /** Whether the person has allowed it any program. */
   hasAny(conversation: string): boolean
   /** The person's screen is used from now on, and they see that. */
-  begin(screen: PersonScreen, session: Session): Promise<void>
+  begin(screen: PersonScreen, session: Session, signal: AbortSignal): Promise<void>
   /** Waits until the person's hands are off. */
   untilFree(turn: string, signal: AbortSignal): Promise<void>
   ask(program: Program, why: string, session: Session, signal: AbortSignal): Promise<boolean>
@@ -91,16 +91,27 @@ export function createActs(needs: ActNeeds) {
 
   /** The person has used other windows since, if only to say that it may go on. */
   async function comeBack(screen: PersonScreen, session: Session, signal: AbortSignal) {
-    await untilFree(session.turn, signal)
-    if (!session.isElsewhere) return
-    session.isElsewhere = false
     const { conversation } = session
-    const may = needs.mayUse(conversation)
-    const window = last.get(conversation)
-    const there = (await screen.look()).find(({ inner }) => inner === window)
-    if (!there?.program || there.program.refused || !may(there.program)) return
-    screen.forward(there.inner)
-    await untilCalm(screen, session, { first: 500, calm: 200, most: 2000 }, signal)
+    // They may take over again while it comes forward.
+    for (;;) {
+      await untilFree(session.turn, signal)
+      if (!session.isElsewhere) return
+      session.isElsewhere = false
+      const may = needs.mayUse(conversation)
+      const window = last.get(conversation)
+      const there = (await screen.look()).find(({ inner }) => inner === window)
+      if (!there?.program || there.program.refused || !may(there.program)) continue
+      screen.forward(there.inner)
+      await untilCalm(screen, session, { first: 500, calm: 200, most: 2000 }, signal)
+    }
+  }
+
+  /** What they do there meanwhile is none of its business. */
+  async function untilTheyAreDone(session: Session, signal: AbortSignal): Promise<string[]> {
+    await untilFree(session.turn, signal)
+    if (!session.wasAway) return []
+    session.wasAway = false
+    return ['The person was at their screen meanwhile, so other things may have changed there.']
   }
 
   async function linesOf(screen: PersonScreen, may: May): Promise<string[] | null> {
@@ -111,7 +122,14 @@ export function createActs(needs: ActNeeds) {
   }
 
   /** The names of programs alone, until one is allowed. */
-  async function look(screen: PersonScreen, { conversation }: Session, wantsPicture: boolean): Promise<Answer> {
+  async function look(session: Session, wantsPicture: boolean, signal: AbortSignal): Promise<Answer> {
+    const { conversation } = session
+    const screen = await openScreen()
+    const heading: string[] = []
+    if (needs.hasAny(conversation)) {
+      await needs.begin(screen, session, signal)
+      heading.push(...(await untilTheyAreDone(session, signal)))
+    }
     const may = needs.mayUse(conversation)
     const all = (await screen.look()).flatMap(({ program, isLoose }) => (program && !isLoose ? program : []))
     const names = (wanted: boolean) => [
@@ -120,29 +138,31 @@ export function createActs(needs: ActNeeds) {
     const others = names(false).length
       ? `Also open, for which open would have to ask the person: ${names(false).join(', ')}.`
       : ''
-    if (!names(true).length) return { text: others || 'No program is open there that you could use.' }
+    if (!names(true).length) {
+      return { text: [...heading, others || 'No program is open there that you could use.'].join('\n') }
+    }
     const lines = wantsPicture ? null : await linesOf(screen, may)
     if (lines?.length) {
       heard.set(conversation, new Set(lines))
-      return { text: [`On the screen, ${asMaterial}:`, cutLines(lines), others].filter(Boolean).join('\n') }
+      const shown = [...heading, `On the screen, ${asMaterial}:`, cutLines(lines), others]
+      return { text: shown.filter(Boolean).join('\n') }
     }
     const size = `${screen.width} x ${screen.height}`
     return {
-      text: [`The person’s screen, ${size}; what you may not see is grey.`, others].filter(Boolean).join('\n'),
+      text: [...heading, `The person’s screen, ${size}; what you may not see is grey.`, others]
+        .filter(Boolean)
+        .join('\n'),
       picture: await screen.picture(may),
     }
   }
 
-  async function tellNews(screen: PersonScreen, session: Session): Promise<Answer> {
+  async function tellNews(screen: PersonScreen, session: Session, signal: AbortSignal): Promise<Answer> {
     const { conversation } = session
+    const heading = await untilTheyAreDone(session, signal)
     const lines = (await linesOf(screen, needs.mayUse(conversation))) ?? []
     const before = heard.get(conversation)
     heard.set(conversation, new Set(lines))
-    const person = session.wasAway
-      ? 'The person was at their screen meanwhile, so other things may have changed there.\n'
-      : ''
-    session.wasAway = false
-    return { text: person + newsOf(lines, before, `New on the screen, ${asMaterial}`) }
+    return { text: [...heading, newsOf(lines, before, `New on the screen, ${asMaterial}`)].join('\n') }
   }
 
   /** Brings forward what is open already. */
@@ -171,7 +191,7 @@ export function createActs(needs: ActNeeds) {
       }
       allow(program, session)
     }
-    await needs.begin(screen, session)
+    await needs.begin(screen, session, signal)
     await untilFree(session.turn, signal)
     session.isElsewhere = false
     const again = await findOpen()
@@ -179,7 +199,7 @@ export function createActs(needs: ActNeeds) {
     else if (launch) await begin(screen, launch, session, signal)
     else throw new Error(`${program.name} has been closed meanwhile.`)
     await untilCalm(screen, session, { first: 2000, calm: 500, most: 10_000 }, signal)
-    return tellNews(screen, session)
+    return tellNews(screen, session, signal)
   }
 
   /** What was allowed is the program whose window comes, by whatever other one it was started. */
@@ -209,6 +229,8 @@ export function createActs(needs: ActNeeds) {
             ((isLate || !before.has(one.window)) &&
               [name, basename(file)].some((word) => isNamed(one.program!, word)))),
       )
+      // Access may have been revoked meanwhile.
+      signal.throwIfAborted()
       if (!found) continue
       if (found.program!.refused) throw new Error(found.program!.refused)
       allow(found.program!, session)
@@ -227,7 +249,7 @@ export function createActs(needs: ActNeeds) {
       return at && screen.place(...at)
     }
     const at = placeFor(input.x, input.y)
-    await needs.begin(screen, session)
+    await needs.begin(screen, session, signal)
     if (input.action !== 'wait') await comeBack(screen, session, signal)
     let giveBack: (() => unknown) | null = null
     /** Between two pieces of a long text, the person may have taken over. */
@@ -250,11 +272,11 @@ export function createActs(needs: ActNeeds) {
       // A program that is slow would read the last of them otherwise.
       await (giveBack as (() => unknown) | null)?.()
     }
-    return tellNews(screen, session)
+    return tellNews(screen, session, signal)
   }
 
   return async (input: ScreenInput, session: Session, signal: AbortSignal): Promise<Answer> => {
-    if (input.action === 'look') return look(await openScreen(), session, input.picture ?? false)
+    if (input.action === 'look') return look(session, input.picture ?? false, signal)
     if (input.action === 'open') return open(session, input, signal)
     return act(session, input, signal)
   }

@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { inflateSync } from 'node:zlib'
@@ -14,13 +13,15 @@ import { seenWindows } from '#core/x11/whose.ts'
 import { titleOf, windowsIn } from '#core/x11/windows.ts'
 import { personsDisplay } from '#desktop/system/display.ts'
 import type { ComputerUseBridge, ComputerUseBridgeStatus } from '#main/computerUse/bridge.ts'
+import { makePlace } from '#tests/helpers/place.ts'
 import { type PersonsHands, virtualDisplay } from '../../../scripts/setup/display.mjs'
 import { createBridgeServer } from './server.ts'
 import { wordsOf } from './words.ts'
 
 const stops: (() => unknown)[] = []
-const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ridavuz-bridge-')))
-stops.push(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
+const { root: folder, clear } = makePlace()
+// Last: browsers write there until they have ended, and one of them the bridge has started.
+stops.push(clear)
 let display: Display
 let bridge: ComputerUseBridge
 let status: ComputerUseBridgeStatus
@@ -101,7 +102,6 @@ beforeAll(async () => {
   const { PATH } = process.env
   // The words have a socket of their own, which two tests at a time would take from each other.
   const own = join(folder, 'run')
-  mkdirSync(own, { mode: 0o700 })
   const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
     env: { PATH, HOME: join(folder, 'home'), DISPLAY: name, XDG_RUNTIME_DIR: own },
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -244,6 +244,14 @@ test('whoever takes the mouse has it, until they say otherwise', { timeout: 240_
   const { call } = server
   const type = (text: string, turn?: string) => call('type', { text }, turn ? { turn } : {})
   const shift = 0xffe1
+  // What they do meanwhile it doesn’t see either.
+  person.press(shift)
+  await expect.poll(() => status.mode).toBe('paused')
+  const looking = call('look')
+  await expect.poll(() => status.sessions[0]?.action).toBe('look')
+  await bridge.resume()
+  expect((await looking).text).toContain('The person was at their screen meanwhile')
+
   person.press(shift)
   await expect.poll(() => status.mode).toBe('paused')
   const waiting = type('!')
@@ -261,12 +269,23 @@ test('whoever takes the mouse has it, until they say otherwise', { timeout: 240_
     expect((await call('click', { x: 300, y: 300 })).isError).toBe(false)
   }
 
-  const asked = call('open', { text: 'openbox', why: 'Why not.' })
+  // On its way to a question, their hand takes nothing over.
+  const denied = call('open', { text: 'openbox', why: 'Why not.' })
+  await expect.poll(() => status.pendingConsent).not.toBeNull()
+  person.move(600, 600)
+  await expect.poll(() => status.mode).toBe('paused')
+  await allow(false)
+  expect((await denied).text).toContain('hasn’t allowed')
+  expect(status.mode).toBe('ready')
+
+  const asked = call('open', { text: 'openbox', why: 'Why not.' }, { turn: 'turn that asks' })
   await expect.poll(() => status.pendingConsent).not.toBeNull()
   await bridge.stopControl()
   expect((await asked).text).toContain('has ended the use of their screen')
   expect([status.sessions, status.pendingConsent]).toEqual([[], null])
-  expect((await type('?')).text).toContain('has ended the use of their screen')
+  for (const turn of ['turn one', 'turn that asks']) {
+    expect((await type('?', turn)).text).toContain('has ended the use of their screen')
+  }
 
   // Another turn goes on with what was allowed, until that is taken back.
   expect((await type('?', 'turn two')).isError).toBe(false)

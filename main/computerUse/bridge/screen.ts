@@ -17,7 +17,6 @@ import { focusOf, knowsProcesses, processOf, seenWindows, type SeenWindow, windo
 import { activate, readProperty, windowsIn } from '#core/x11/windows.ts'
 import type { createPrograms, Program } from './programs.ts'
 
-/** Why a press didn't happen, in words for the model. */
 /** Which programs the conversation that acts may use. */
 export type May = (program: Program) => boolean
 

@@ -47,10 +47,12 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   let screen: Promise<PersonScreen> | null = null
   let mark: Awaited<ReturnType<typeof showMark>> | null = null
   let isPaused = false
+  /** Only because their hands were on the way to the question. */
+  let isForAnswer = false
   /** The person's hands have rested: from now on they take over. */
   let isArmed = false
   let touchedAt = Number.NEGATIVE_INFINITY
-  let calls = 0
+  const calls = new Set<Pick<Session, 'turn'>>()
   /** What still runs was told to end. */
   let isEnding = false
   let control = new AbortController()
@@ -87,36 +89,44 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
   // The screen, for as long as somebody uses it --------------------------------------------------------------------------
 
   function openScreen(): Promise<PersonScreen> {
-    screen ??= (async () => {
+    if (screen) return screen
+    const own: Promise<PersonScreen> = (async () => {
       const display = await personsDisplay(environment)
       if (!display) throw new Error('The person’s screen can’t be reached.')
       const opened = await openPersonScreen({ display, clock, programs })
       opened.onPerson(touched)
-      display.onEnd(() => {
-        screen = null
-        mark = null
-        endSessions(() => true)
-      })
+      display.onEnd(forget)
       return opened
     })()
-    screen.catch(() => (screen = null))
-    return screen
+    /** Another one may be open by then. */
+    function forget() {
+      if (screen !== own) return
+      screen = null
+      endSessions(() => true)
+    }
+    own.catch(forget)
+    screen = own
+    return own
   }
 
-  const closeScreen = () =>
-    screen?.then(
-      (one) => one.end(),
-      () => {},
-    )
+  async function closeScreen() {
+    const last = screen
+    screen = null
+    const opened = await last?.catch(() => null)
+    opened?.end()
+  }
 
   function touched() {
     touchedAt = clock.elapsed()
-    if (isArmed && !isPaused) pauseAll()
+    if (!isArmed || isPaused) return
+    pauseAll()
+    isForAnswer = question !== null
   }
 
   function pauseAll() {
     if (sessions.size === 0) return
     isPaused = true
+    isForAnswer = false
     for (const session of sessions.values()) session.wasAway = session.isElsewhere = true
     mark?.say('paused')
     changed()
@@ -131,6 +141,12 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
     touchedAt = clock.elapsed()
   }
 
+  function goOn() {
+    isPaused = false
+    expectRest()
+    mark?.say('ready')
+  }
+
   async function followPointer(of: PersonScreen) {
     while (sessions.size > 0 && !of.display.ended) {
       await of.comparePointer().catch(() => {})
@@ -141,13 +157,15 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
 
   function restLater() {
     cancelRest()
-    if (calls > 0 || sessions.size > 0 || !screen) return
+    if (calls.size > 0 || sessions.size > 0 || !screen) return
     cancelRest = clock.after(onTheBeat(clock, screenRestMs), () => void closeScreen())
   }
 
   // Who uses it -----------------------------------------------------------------------------------------------------------
 
-  async function beginSession(of: PersonScreen, session: Session) {
+  async function beginSession(of: PersonScreen, session: Session, signal: AbortSignal) {
+    // Whoever has gone meanwhile would end it no more.
+    signal.throwIfAborted()
     if (sessions.get(session.conversation) === session) return
     const isFirst = sessions.size === 0
     sessions.set(session.conversation, session)
@@ -158,6 +176,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
       // All may be over by now, or begun anew.
       if (sessions.size > 0 && !mark) mark = shown
       else shown.end()
+      if (isPaused) mark?.say('paused')
     }
     changed()
   }
@@ -249,14 +268,15 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
       session.action = action
       if (sessions.get(conversation) === session) changed()
     }
-    calls++
+    const call = { turn }
+    calls.add(call)
     cancelRest()
     try {
       const given = ScreenInput.parse(input)
       say(given.action)
       return await acts(given, session, AbortSignal.any([signal, control.signal]))
     } finally {
-      calls--
+      calls.delete(call)
       say(null)
       news.tell()
       restLater()
@@ -265,12 +285,15 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
 
   /** Ends the use for the turns that run, and completes once nothing is held any more. */
   async function stopControl() {
-    for (const { turn } of sessions.values()) stoppedTurns.add(turn)
+    // Others may begin meanwhile.
+    const ending = [...calls]
+    const isHeld = () => ending.some((call) => calls.has(call))
+    for (const { turn } of [...sessions.values(), ...ending]) stoppedTurns.add(turn)
     control.abort(new Error(stopped))
     control = new AbortController()
-    isEnding = calls > 0
+    isEnding = isHeld()
     endSessions(() => true)
-    while (calls > 0) await next()
+    while (isHeld()) await next()
     isEnding = false
     return changed()
   }
@@ -306,9 +329,7 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
       return status()
     },
     async resume() {
-      isPaused = false
-      expectRest()
-      mark?.say('ready')
+      goOn()
       return changed()
     },
     stopControl,
@@ -319,7 +340,8 @@ export async function createBridgeServer(needs: BridgeNeeds): Promise<ComputerUs
     respondConsent(id, allow) {
       if (question?.consent.id === id) {
         question.decide(allow)
-        expectRest()
+        if (isForAnswer) goOn()
+        else expectRest()
       }
       return { state: status() }
     },

@@ -32,12 +32,12 @@ const open = () =>
         })
         // Its end is heard of all the same.
         .on('error', () => {})
+      made.once('close', () => {
+        line = null
+        const answer = { text: 'The application has ended, and with it the use of the screen.', failed: true }
+        for (const done of waiting.values()) done(answer)
+      })
       opened(made)
-    })
-    made.once('close', () => {
-      line = null
-      const answer = { text: 'The application has ended, and with it the use of the screen.', failed: true }
-      for (const done of waiting.values()) done(answer)
     })
   })
 
