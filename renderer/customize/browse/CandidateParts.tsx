@@ -1,6 +1,7 @@
 /** What the list of offers and the page about one of them have in common. */
 import type { ReactNode } from 'react'
 import type { PluginRecord } from '#core/engine/plugins.ts'
+import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { readableId } from '#renderer/foundation/texts/names.ts'
 import { featureGlyph } from '#renderer/customize/shared/featureGlyph.ts'
 import { PluginMark } from '#renderer/customize/shared/PluginMark.tsx'
@@ -52,6 +53,13 @@ export function CandidateAction({ entry, shelf }: CandidateProps): ReactNode {
   switch (step.kind) {
     case 'built_in':
       return <span className={styles.said}>{translate('plugins.built_in')}</span>
+    case 'in_settings':
+      return (
+        <>
+          <span className={styles.said}>{translate('plugins.built_in')}</span>
+          <Button {...named(translate('computer_use.manage_settings'))} onClick={() => openSettings('computer')} />
+        </>
+      )
     case 'unsupported':
       return <span className={styles.said}>{translate('plugins.not_supported')}</span>
     case 'install':

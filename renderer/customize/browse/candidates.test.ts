@@ -92,6 +92,14 @@ test.each([
   expect(nextStep(entry!, null, []).kind).toBe(kind)
 })
 
+test('a plugin with the name of one that the settings switch leads there, installed or not', () => {
+  const steps = [null, { name: 'computer-use', scope: 'user' }].map((existing_plugin) => {
+    const [entry] = mergeMarketplaceCandidates([catalog('c', offer('computer-use', { existing_plugin }))])
+    return nextStep(entry!, null, ['computer-use']).kind
+  })
+  expect(steps).toEqual(['in_settings', 'in_settings'])
+})
+
 test('what it adds, and where it runs', () => {
   const adds = { commands: ['deploy-app'], connectors: ['linear'] }
   expect(candidateAdditions(PluginCandidate.parse(offer('a', { adds })))).toEqual([

@@ -1,11 +1,13 @@
 /** What can be done with an offer, by what of it is there already. */
 import type { PluginRecord } from '#core/engine/plugins.ts'
 import { pluginReviewState } from '#renderer/apps/records/plugins.ts'
+import { isComputerUse } from '#renderer/customize/plugins/features/computerUse.ts'
 import type { MarketplaceCandidate } from './candidates.ts'
 import { isNewerVersion } from '#core/versionOrder.ts'
 
 export type CandidateStep =
-  { kind: 'built_in' | 'install' | 'unsupported' } | { kind: 'update' | 'review' | 'open'; plugin: string }
+  | { kind: 'built_in' | 'in_settings' | 'install' | 'unsupported' }
+  | { kind: 'update' | 'review' | 'open'; plugin: string }
 
 export const installedOf = ({ candidate }: MarketplaceCandidate, plugins: readonly PluginRecord[] | null) =>
   plugins?.find(({ name }) => name === candidate.existing_plugin?.name)
@@ -16,6 +18,8 @@ export function nextStep(
   builtinPluginIds: readonly string[],
 ): CandidateStep {
   const { name, version, install, existing_plugin: existing } = entry.candidate
+  // Whoever offers one of this name, the application keeps its own there.
+  if (isComputerUse(entry.candidate) && builtinPluginIds.includes(name)) return { kind: 'in_settings' }
   if (!existing) {
     if (builtinPluginIds.includes(name)) return { kind: 'built_in' }
     return { kind: install.installable ? 'install' : 'unsupported' }
