@@ -4,7 +4,7 @@ import type { MadeFile } from '#core/engine/artifacts.ts'
 import { artifactKindForPath } from '#core/files/artifactKinds.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
-import { loadThread } from '#engine/threads/threads.ts'
+import { titleOf } from '#engine/threads/threads.ts'
 
 interface Changed {
   n: number
@@ -73,9 +73,4 @@ export async function listMade(store: Store, { search, kinds, limit, signal }: W
     await setImmediate()
   }
   return made
-}
-
-function titleOf(sql: Sql, id: string): string | null {
-  const thread = loadThread(sql, id)
-  return thread?.title || thread?.preview || null
 }

@@ -44,7 +44,7 @@ import { createSlash } from '#engine/skills/slash.ts'
 import { standingRoutes } from '#engine/skills/standing.ts'
 import type { Store } from '#engine/store/store.ts'
 import { terminalRoutes } from '#engine/terminals/routes.ts'
-import { loadThread } from '#engine/threads/threads.ts'
+import { titleOf } from '#engine/threads/threads.ts'
 import { enterFenced } from '#engine/tools/fence/fence.ts'
 import { createRenewal } from '#engine/tools/renewal.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
@@ -111,10 +111,10 @@ await runEngine(({ keys, runtime, workspace, log }) => {
     ...{ missions: () => made!.missions, store: () => made!.store },
     isOn: () => settings.value('subagents_enabled') === 'true',
   }
-  const titleOf = (thread: string) => made!.store.read((sql) => loadThread(sql, thread))?.title ?? null
-  const computer = createComputer({ workspaces, clock: systemClock, titleOf })
+  const nameOf = (thread: string) => made!.store.read((sql) => titleOf(sql, thread))
+  const computer = createComputer({ workspaces, clock: systemClock, titleOf: nameOf })
   const person = createPersonScreen({
-    ...{ run: workspaces.run, clock: systemClock, environment: process.env, keys, titleOf },
+    ...{ run: workspaces.run, clock: systemClock, environment: process.env, keys, titleOf: nameOf },
     plugins: plugins.active,
   })
   const more = [

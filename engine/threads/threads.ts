@@ -30,6 +30,12 @@ export const loadThread = (sql: Sql, id: string): ThreadSummary | null => {
   return row ? read(row) : null
 }
 
+/** Its first message stands for it until it has a name. */
+export function titleOf(sql: Sql, id: string): string | null {
+  const thread = loadThread(sql, id)
+  return thread?.title || thread?.preview || null
+}
+
 /** What a search looks through, beside what was said. */
 function wordsOf({ title, preview, branch, workspace }: ThreadSummary) {
   const names = [title, preview, branch, workspace].filter(Boolean).join('\n')
