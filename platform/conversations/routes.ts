@@ -2,6 +2,7 @@
 import type { Clock } from '#core/clock.ts'
 import type { Person } from '#platform/account/people.ts'
 import { type Answer, type Asked, ifMatch, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import type { Projects } from '#platform/projects/projects.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Conversation, Conversations, Member, Role } from './conversations.ts'
 
@@ -21,7 +22,7 @@ export interface ConversationRoutesNeeds {
   store: Store
   conversations: Conversations
   workplace: Workplace
-  projects: { roleOf(id: string, person: Person): string | undefined }
+  projects: Pick<Projects, 'load' | 'roleOf'>
   clock: Clock
 }
 
@@ -79,7 +80,7 @@ export function conversationRoutes({
             computerId: conversation.computer,
             role: conversation.role,
             membershipRevision: conversation.revision,
-            projectId: conversation.project,
+            projectName: conversation.project && projects.load(conversation.project)?.name,
           })),
         ),
     },

@@ -143,7 +143,7 @@ export function createProjects({ store, people, clock }: { store: Store; people:
       ),
     answersOf: (id: string, { id: person }: Pick<Person, 'id'>) =>
       store.all<Answered>(
-        `select a.conversation as id, title, answer, a.updated_at from project_answers a
+        `select a.conversation as id, coalesce(nullif(title, ''), preview) as title, answer, a.updated_at from project_answers a
          join conversations c on c.id = a.conversation join members m on m.conversation = a.conversation
          where a.project = ? and person = ? and role = 'owner' order by a.updated_at desc`,
         ...[id, person],

@@ -1,7 +1,9 @@
 /** Names the project that the next conversation will belong to, and leads to the others. */
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import pill from '#renderer/composer/permissions/pill.module.css'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { samePath } from '#renderer/foundation/page/paths.ts'
+import { useAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { projectForFolder } from '#renderer/foundation/projects/localProjects.ts'
 import { useLocalProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
@@ -10,21 +12,33 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { ChevronDownIcon, ProjectsIcon } from '#renderer/kit/icons/icons.ts'
 import { MenuDivider, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { OptionMenu } from '#renderer/shell/pieces/OptionMenu.tsx'
-import { openPlace } from '#renderer/shell/stores/place.ts'
+import { closePlace, openPlace } from '#renderer/shell/stores/place.ts'
+import type { HomeProject } from './slots.ts'
 import { useOpenFolder } from './useRecentFolders.ts'
 
 const NO_PROJECT = 'none'
 
-export function ProjectChipPicker(): ReactNode {
+interface ProjectChipPickerProps {
+  /** The one whose page this is. */
+  current?: Pick<HomeProject, 'id' | 'name'> | undefined
+}
+
+export function ProjectChipPicker({ current }: ProjectChipPickerProps): ReactNode {
+  const [isOpen, setOpen] = useState(false)
   const folder = useHost(({ state }) => state.workspace)
   const scratchFolder = useHost(({ state }) => state.scratchFolder)
-  const projects = useLocalProjects()
+  const local = useLocalProjects()
+  const projects = HOST_CAN.folders ? local : []
+  const ofAccount = useAccountProjects(isOpen).projects ?? []
   const openFolder = useOpenFolder()
-  const shown = projectForFolder(folder, { projects, scratchFolder })
-  const others = projects.filter(({ id }) => id !== shown?.id)
+  const shown = current ?? projectForFolder(folder, { projects, scratchFolder })
+  const others = [...projects, ...ofAccount].filter(({ id }) => id !== shown?.id)
 
   function choose(value: string) {
     if (value === (shown?.id ?? NO_PROJECT)) return
+    if (ofAccount.some(({ id }) => id === value)) return openPlace({ kind: 'project', id: value })
+    if (current) closePlace()
+    if (current && value === NO_PROJECT) return
     const goal = value === NO_PROJECT ? scratchFolder : projects.find(({ id }) => id === value)?.folder
     if (goal && !(folder && samePath(goal, folder))) void openFolder(goal)
   }
@@ -34,6 +48,8 @@ export function ProjectChipPicker(): ReactNode {
   return (
     <OptionMenu
       align="start"
+      open={isOpen}
+      onOpenChange={setOpen}
       label={word}
       tooltip={{ label: word }}
       trigger={

@@ -29,7 +29,7 @@ export function useRunsInRow({ facts }: HomePage, modeMenu: ReactNode, project?:
     <div className={styles.runsIn} data-runs-in="">
       {hasFolder && <FolderMenu size="chip" branch={branch} showsBranch={!checkout} />}
       {hasWhere && <WherePicker size="chip" project={project} />}
-      {hasFolder && hasPlaces && <ProjectChipPicker />}
+      {(hasFolder || project) && hasPlaces && <ProjectChipPicker current={project} />}
       {checkout && branch && <CheckoutMenu folder={checkout} branch={branch} />}
       {modes}
     </div>

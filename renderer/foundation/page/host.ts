@@ -60,7 +60,7 @@ const needs = {
     'conversation.archive': 'always',
     'conversation.delete': 'always',
   },
-  places: { work: 'thisComputer', pulls: 'thisComputer', environments: 'platform' },
+  places: { work: 'thisComputer', pulls: 'thisComputer', environments: 'platform', project: 'platform' },
   customize: { models: 'thisComputer', profiles: 'thisComputer', skills: 'thisComputer', hooks: 'thisComputer' },
   command: { models: 'thisComputer', agents: 'thisComputer', plugins: 'thisComputer' },
   settings: {

@@ -13,7 +13,7 @@ type Person = string | null | undefined
 
 const ownerOf = (person: Person) => person?.trim() || 'local'
 export const projectsKey = (person: Person): PrefKey => `local-projects:${ownerOf(person)}`
-const foldersKey = (person: Person): PrefKey => `project-local-folders:${ownerOf(person)}`
+export const foldersKey = (person: Person): PrefKey => `project-local-folders:${ownerOf(person)}`
 
 const changed = createSignal()
 

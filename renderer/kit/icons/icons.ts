@@ -67,6 +67,7 @@ import {
   GitMerge,
   GitPullRequest,
   Globe,
+  Heart,
   History,
   House,
   Info,
@@ -216,6 +217,7 @@ export const GitBranchIcon = /* @__PURE__ */ icon(GitBranch)
 export const GitCompareIcon = /* @__PURE__ */ icon(GitCompare)
 export const GlobeIcon = /* @__PURE__ */ icon(Globe)
 export const GoalIcon = /* @__PURE__ */ icon(Target)
+export const HeartIcon = /* @__PURE__ */ icon(Heart)
 export const HomeIcon = /* @__PURE__ */ icon(House)
 export const HookIcon = /* @__PURE__ */ icon(Zap)
 export const ImportantIcon = /* @__PURE__ */ icon(MessageSquareWarning)

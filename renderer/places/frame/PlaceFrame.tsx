@@ -1,5 +1,5 @@
 /** What all places have in common: the bar with their name, the way back, and one scroller. */
-import { createContext, type ReactNode, useContext, useEffect, useRef, useState } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { PlaceRoute } from '#renderer/foundation/routes/routes.ts'
 import { useLayout } from '#renderer/foundation/state/contexts.ts'
@@ -10,15 +10,26 @@ import { routeTitle } from '#renderer/shell/frame/shellRoute.ts'
 import { CollapsedSidebarRail } from '#renderer/shell/slots.ts'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { escapeToClose, focusComposerOrMain, isOverlayOpen, restoreSidebarFocus } from '#renderer/shell/stores/focus.ts'
-import { closePlace, isPlaceAwaited, placeFocusOrigin } from '#renderer/shell/stores/place.ts'
+import { closePlace, isPlaceAwaited, openPlace, placeFocusOrigin } from '#renderer/shell/stores/place.ts'
 import styles from './place.module.css'
 
-const BarContext = createContext<HTMLElement | null>(null)
+interface Bar {
+  lead: HTMLElement | null
+  actions: HTMLElement | null
+}
+
+const BarContext = createContext<Bar>({ lead: null, actions: null })
 
 /** What the page can do as a whole stands beside its name. */
 export function PlaceActions({ children }: { children: ReactNode }): ReactNode {
-  const bar = useContext(BarContext)
-  return bar && createPortal(children, bar)
+  const { actions } = useContext(BarContext)
+  return actions && createPortal(children, actions)
+}
+
+/** The way to a page that has a name of its own. */
+export function PlaceLead({ children }: { children: ReactNode }): ReactNode {
+  const { lead } = useContext(BarContext)
+  return lead && createPortal(children, lead)
 }
 
 /** There Escape takes back what was typed. */
@@ -27,7 +38,10 @@ const isTypingInField = () => {
   return (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) && field.value !== ''
 }
 
-function leave(kind: PlaceRoute['kind']) {
+/** One step back: from a thread to its project, to all of them, and out. */
+function leave(place: PlaceRoute) {
+  const { kind } = place
+  if (kind === 'project') return openPlace(place.roomThread ? { kind, id: place.id } : { kind: 'projects' })
   const origin = placeFocusOrigin()
   closePlace()
   restoreSidebarFocus(origin, kind, focusComposerOrMain)
@@ -37,7 +51,9 @@ export function PlaceFrame({ place, children }: { place: PlaceRoute; children: R
   useLocale()
   const { kind } = place
   const hasSidebar = useLayout(({ medium, leftOpen }) => medium && leftOpen)
-  const [bar, setBar] = useState<HTMLElement | null>(null)
+  const [lead, setLead] = useState<HTMLElement | null>(null)
+  const [actions, setActions] = useState<HTMLElement | null>(null)
+  const bar = useMemo(() => ({ lead, actions }), [lead, actions])
   const heading = useRef<HTMLHeadingElement>(null)
   const title = routeTitle({ kind: 'place', place }, null)
 
@@ -50,9 +66,9 @@ export function PlaceFrame({ place, children }: { place: PlaceRoute; children: R
   useEffect(
     () =>
       listen(window, 'keydown', (event) => {
-        if (event.key === 'Escape') escapeToClose(event, isOverlayOpen() || isTypingInField(), () => leave(kind))
+        if (event.key === 'Escape') escapeToClose(event, isOverlayOpen() || isTypingInField(), () => leave(place))
       }),
-    [kind],
+    [place],
   )
 
   return (
@@ -60,10 +76,14 @@ export function PlaceFrame({ place, children }: { place: PlaceRoute; children: R
       <div className={styles.sheet} data-place-sheet="">
         <header className={styles.bar}>
           {!hasSidebar && <CollapsedSidebarRail />}
-          <h1 ref={heading} tabIndex={-1}>
-            {title}
-          </h1>
-          <div ref={setBar} className={styles.actions} />
+          {kind === 'project' ? (
+            <div ref={setLead} className={styles.lead} />
+          ) : (
+            <h1 ref={heading} tabIndex={-1}>
+              {title}
+            </h1>
+          )}
+          <div ref={setActions} className={styles.actions} />
         </header>
         <ScrollArea className={styles.scroller}>
           <BarContext value={bar}>

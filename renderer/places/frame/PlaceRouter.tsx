@@ -10,12 +10,19 @@ const CreateProjectDialog = lazyPart(
   async () => (await import('#renderer/places/projects/CreateProjectDialog.tsx')).CreateProjectDialog,
 )
 
+const CreateAccountProjectDialog = lazyPart(
+  async () => (await import('#renderer/places/projects/CreateAccountProjectDialog.tsx')).CreateAccountProjectDialog,
+)
+
 /** The place that is open, in the middle of the window. */
 export function PlaceRouter(): ReactNode {
   const place = usePlaceOverlay(({ place }) => place)
   const isCreating = usePlaceOverlay(({ creating }) => creating)
   /** Nothing of one person is shown to another. */
   const person = useHost(({ state }) => state.account.person?.id ?? 'local')
+  const owner = useHost(
+    ({ state: { account } }) => (HOST_CAN.platform && account.signedIn && account.person?.id) || null,
+  )
   const Page = place && places[place.kind]
   if (!Page) return null
   return (
@@ -23,7 +30,12 @@ export function PlaceRouter(): ReactNode {
       <PlaceFrame key={place.kind} place={place}>
         <Page key={person} />
       </PlaceFrame>
-      {isCreating && HOST_CAN.folders && <CreateProjectDialog onClose={() => setPlaceCreating(false)} />}
+      {isCreating && owner !== null && (
+        <CreateAccountProjectDialog key={owner} person={owner} onClose={() => setPlaceCreating(false)} />
+      )}
+      {isCreating && owner === null && HOST_CAN.folders && (
+        <CreateProjectDialog onClose={() => setPlaceCreating(false)} />
+      )}
     </>
   )
 }

@@ -13,6 +13,10 @@ export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
     async () => (await import('#renderer/places/command/CommandPlace.tsx')).CommandPlace,
     PlaceSkeleton,
   ),
+  project: lazyPart(
+    async () => (await import('#renderer/places/project/ProjectPlace.tsx')).ProjectPlace,
+    PlaceSkeleton,
+  ),
   projects: lazyPart(
     async () => (await import('#renderer/places/projects/ProjectsPage.tsx')).ProjectsPage,
     PlaceSkeleton,

@@ -2,7 +2,8 @@
 import { type ReactNode, useDeferredValue, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useRecentFolders } from '#renderer/composer/home/useRecentFolders.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { useLocalProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
+import { type AccountProject, useAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
+import { useLocalProjects, useProjectFolders } from '#renderer/foundation/projects/useLocalProjects.ts'
 import { pathBaseName, plainPath, shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -11,12 +12,15 @@ import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { PlusIcon } from '#renderer/kit/icons/icons.ts'
 import { CountTicker } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
+import { RoomNotifications } from '#renderer/places/project/room/RoomNotifications.tsx'
+import { useAccount } from '#renderer/places/project/room/useAccount.ts'
 import { setPlaceCreating } from '#renderer/shell/stores/place.ts'
+import { AccountProjects } from './AccountProjects.tsx'
 import { filterProjects } from './filterProjects.ts'
 import { handsFocusToProjects } from './handFocus.ts'
 import { ProjectRow } from './ProjectRow.tsx'
 import styles from './projects.module.css'
-import { AccountProjects } from './slots.ts'
+import { SignedOut } from './SignedOut.tsx'
 import { type ProjectWays, useProjectWays } from './useProjectWays.ts'
 
 /** More than these one looks through by a filter. */
@@ -30,6 +34,15 @@ export function ProjectsPage(): ReactNode {
   // A long list follows the letters in its own time.
   const asked = useDeferredValue(filter)
   const found = useMemo(() => filterProjects(projects, asked), [projects, asked])
+  const account = useAccountProjects()
+  const linked = useProjectFolders()
+  const ofAccount = useMemo(
+    () => (account.projects ?? []).map((one) => ({ ...one, folders: linked[one.id] ?? [] })),
+    [account.projects, linked],
+  )
+  const foundInAccount = useMemo(() => filterProjects(ofAccount, asked), [ofAccount, asked])
+  const isAccountKnown = account.isSignedOut || account.projects !== null
+  const count = projects.length + ofAccount.length
   const ways = useProjectWays()
   const latest = useRef(ways)
   useLayoutEffect(() => {
@@ -39,22 +52,27 @@ export function ProjectsPage(): ReactNode {
   const [rowWays] = useState(() => ({
     open: (...given: Parameters<ProjectWays['open']>) => latest.current.open(...given),
     remove: (...given: Parameters<ProjectWays['remove']>) => latest.current.remove(...given),
+    link: (...given: Parameters<ProjectWays['link']>) => latest.current.link(...given),
+    unlink: (...given: Parameters<ProjectWays['unlink']>) => latest.current.unlink(...given),
   }))
 
   return (
     <div className={styles.projects}>
-      {HOST_CAN.folders && (
-        <PlaceActions>
+      <PlaceActions>
+        {HOST_CAN.folders && (
           <Button data-project-add-local="" onClick={() => void ways.pick()}>
             {translate('projects.local.add')}
           </Button>
+        )}
+        {(HOST_CAN.folders || !account.isSignedOut) && (
           <Button variant="primary" data-project-new="" onClick={() => setPlaceCreating(true)}>
             {translate('projects.new')}
           </Button>
-        </PlaceActions>
-      )}
+        )}
+      </PlaceActions>
       <p className={styles.lead}>{translate('projects.create.description')}</p>
-      {(projects.length > fewProjects || filter !== '') && (
+      <WaitedFor projects={ofAccount} />
+      {(count > fewProjects || filter !== '') && (
         <div data-projects-filter="">
           <SearchField
             size="small"
@@ -79,7 +97,10 @@ export function ProjectsPage(): ReactNode {
           </ul>
         </section>
       )}
-      {found.length === 0 && asked.trim() !== '' && (
+      {!account.isSignedOut && (
+        <AccountProjects list={account} found={foundInAccount} folders={linked} ways={rowWays} />
+      )}
+      {found.length + foundInAccount.length === 0 && isAccountKnown && asked.trim() !== '' && (
         <div className={styles.nothing} data-projects-no-matches="">
           <p role="status">{translate('sessions.no_matches')}</p>
           <Button ref={handsFocusToProjects} data-projects-reset-filter="" onClick={() => setFilter('')}>
@@ -87,22 +108,27 @@ export function ProjectsPage(): ReactNode {
           </Button>
         </div>
       )}
-      {projects.length === 0 && HOST_CAN.folders && <FirstProject onAdd={ways.add} />}
-      <AccountProjects filter={asked} />
+      {count === 0 && isAccountKnown && <FirstProject onAdd={ways.add} />}
+      {account.isSignedOut && HOST_CAN.platform && <SignedOut />}
     </div>
   )
+}
+
+function WaitedFor({ projects }: { projects: readonly AccountProject[] }) {
+  const account = useAccount()
+  return account && <RoomNotifications key={account.accountIncarnation} account={account} projects={projects} />
 }
 
 /** The folders that one has worked in lately are near at hand. */
 function FirstProject({ onAdd }: { onAdd(folder: string): void }) {
   const { folders } = useRecentFolders()
-  if (!folders) return null
+  if (!folders && HOST_CAN.folders) return null
   return (
     <>
       <p className={styles.nothing} data-projects-empty="">
         {translate('projects.empty')}
       </p>
-      {folders.length > 0 && (
+      {folders && folders.length > 0 && (
         <section ref={handsFocusToProjects}>
           <h2>{translate('projects.local.recent')}</h2>
           <ul data-projects-recent="">

@@ -18,9 +18,9 @@ export const projectActions: readonly Action<'app'>[] = [
     label: 'projects.new',
     group: 0,
     opens: PlacesSlot,
-    run() {
+    run({ signedIn }) {
       openPlace({ kind: 'projects' })
-      if (HOST_CAN.folders) setPlaceCreating(true)
+      if (HOST_CAN.folders || signedIn) setPlaceCreating(true)
     },
   },
 ]

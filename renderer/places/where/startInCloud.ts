@@ -58,7 +58,8 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
   const repeated = isEmpty && earlier?.message === draft.operationKey ? earlier.route : null
   const route = await chosenRoute(api, person, incarnation, routeOf(scope), repeated)
   if (typeof route === 'string') {
-    if (route === 'settings.choose_model') document.querySelector<HTMLElement>('[data-model-chip]')?.click()
+    const chip = project ? '[data-project-composer] [data-model-chip]' : '[data-model-chip]'
+    if (route === 'settings.choose_model') document.querySelector<HTMLElement>(chip)?.click()
     return problem(translate(route))
   }
   const { reasoning_effort: effort = null, ...model } = { ...route }

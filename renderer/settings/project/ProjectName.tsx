@@ -1,4 +1,7 @@
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
+import { asPerson } from '#renderer/foundation/cloud/call.ts'
+import { updateProject } from '#renderer/foundation/cloud/projects.ts'
+import { refreshAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { renameLocalProject } from '#renderer/foundation/projects/localProjects.ts'
 import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { isImeComposing } from '#renderer/foundation/state/useConversation.ts'
@@ -8,6 +11,7 @@ import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input } from '#renderer/kit/field/Input.tsx'
 import { PencilIcon } from '#renderer/kit/icons/icons.ts'
+import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import type { SettingsProject } from '#renderer/settings/window/projects.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
@@ -17,8 +21,11 @@ import styles from './project.module.css'
 const handsFocusToTitle = handsFocusWithin('[data-project-settings]')
 
 /** Its title, in which it gets another name. One that isn't saved yet is still there when the person comes back. */
-export function ProjectName({ project: { id, name } }: { project: SettingsProject }): ReactNode {
-  const { host } = useSettingsWindow()
+export function ProjectName({ project: { id, name, kind, isOwn } }: { project: SettingsProject }): ReactNode {
+  const { api, host } = useSettingsWindow()
+  const toasts = useToastManager()
+  const person = host.account.person?.id
+  const [isSaving, setSaving] = useState(false)
   const kept = useKeptText(`project name ${id}`)
   const [typed, setTyped] = useState<string | null>(null)
   const text = typed ?? (kept.text || null)
@@ -31,9 +38,18 @@ export function ProjectName({ project: { id, name } }: { project: SettingsProjec
     setTyped(null)
     kept.write('')
   }
-  function save(event: FormEvent) {
+  async function save(event: FormEvent) {
     event.preventDefault()
-    renameLocalProject(id, text ?? '', host.account.person?.id)
+    const next = text?.trim() ?? ''
+    if (kind === 'local' || !person) renameLocalProject(id, next, person)
+    else if (next && next !== name) {
+      if (isSaving) return
+      setSaving(true)
+      const saved = await updateProject(api, id, { name: next }, asPerson(person))
+      setSaving(false)
+      if (!saved.ok) return void toasts.add({ title: saved.refusal.message ?? translate('settings.not_saved') })
+      void refreshAccountProjects(api, person)
+    }
     end()
   }
   function hearKey(event: KeyboardEvent) {
@@ -48,17 +64,19 @@ export function ProjectName({ project: { id, name } }: { project: SettingsProjec
       <SettingsPageHeader
         title={<bdi>{plainPath(name)}</bdi>}
         titleAction={
-          <IconButton
-            label={translate('settings.project.rename')}
-            icon={<PencilIcon />}
-            onClick={() => setTyped(name)}
-          />
+          isOwn && (
+            <IconButton
+              label={translate('settings.project.rename')}
+              icon={<PencilIcon />}
+              onClick={() => setTyped(name)}
+            />
+          )
         }
       />
     )
   }
   return (
-    <form ref={handsFocusToTitle} className={styles.rename} onSubmit={save}>
+    <form ref={handsFocusToTitle} className={styles.rename} onSubmit={(event) => void save(event)}>
       <Input
         autoFocus
         className={fields.box}
@@ -69,7 +87,7 @@ export function ProjectName({ project: { id, name } }: { project: SettingsProjec
         onValueChange={write}
         onKeyDown={hearKey}
       />
-      <Button variant="primary" type="submit" disabled={!text.trim()}>
+      <Button variant="primary" type="submit" loading={isSaving} disabled={!text.trim()}>
         {translate('projects.instructions.save')}
       </Button>
       <Button onClick={end}>{translate('action.cancel')}</Button>

@@ -1,5 +1,6 @@
 /** What belongs to one project: its folders, and what agents are told there. */
 import { type ReactNode, useState } from 'react'
+import { useAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import {
   addProjectFolder,
   holdsFolder,
@@ -30,8 +31,10 @@ export function ProjectPage(): ReactNode {
   useLocale()
   const { activeProjectKey } = useSettingsWindow()
   const projects = useSettingsProjects()
+  const { projects: ofAccount, hasFailed, isSignedOut } = useAccountProjects(false)
   const project = projects.find(({ key }) => key === activeProjectKey)
   if (!project) {
+    if (!ofAccount && !hasFailed && !isSignedOut) return <p role="status">{translate('projects.loading')}</p>
     return <p role="status">{translate(activeProjectKey === null ? 'projects.empty' : 'projects.unavailable')}</p>
   }
   return <OneProject key={project.key} project={project} />
@@ -58,10 +61,18 @@ function Folders({ project }: { project: SettingsProject }) {
   const toasts = useToastManager()
   const [last, setLast] = useState<string | null>(null)
   const person = host.account.person?.id ?? null
-  const { id, name, folders } = project
+  const { id, name, folders, kind } = project
+  const isOfAccount = kind === 'account'
   const next = useSettingsProjects().find((other) => other.id !== id)
 
+  function unlink(folder: string) {
+    removeProjectFolder(id, folder, person)
+    const title = translate('projects.local.folder_removed', { folder: pathBaseName(folder), name })
+    offerUndo(toasts, title, () => void addProjectFolder(id, folder, person), person ?? undefined)
+  }
+
   function remove(folder: string) {
+    if (isOfAccount) return unlink(folder)
     const all = readLocalProjects(person)
     const at = all.findIndex((one) => one.id === id)
     const before = all[at]
@@ -75,6 +86,7 @@ function Folders({ project }: { project: SettingsProject }) {
 
   async function add() {
     const folder = await api.pickFolder().catch(() => null)
+    if (folder && isOfAccount) return void addProjectFolder(id, folder, person)
     const all = readLocalProjects(person)
     const own = all.find((one) => one.id === id)
     // It may be gone by now.
@@ -94,27 +106,29 @@ function Folders({ project }: { project: SettingsProject }) {
   return (
     <SettingsSection title={translate('settings.section.project_folders')}>
       <div data-setting="project_folders">
-        <MeasuredList
-          className={styles.folders}
-          count={folders.length}
-          label={translate('settings.section.project_folders')}
-        >
-          {folders.map((folder) => (
-            <li key={folder} ref={handsFocusToFolders} className={styles.folder}>
-              <FolderIcon />
-              <bdi className="cut">{plainPath(pathBaseName(folder))}/</bdi>
-              <span className={`cut ${styles.path}`} title={plainPath(folder)}>
-                <bdi dir="ltr">{shortPath(folder)}</bdi>
-              </span>
-              <IconButton
-                label={translate('settings.project.remove_folder', { name: plainPath(pathBaseName(folder)) })}
-                icon={<CloseIcon size={14} />}
-                data-size="compact"
-                onClick={() => (folders.length > 1 ? remove(folder) : setLast(folder))}
-              />
-            </li>
-          ))}
-        </MeasuredList>
+        {folders.length > 0 && (
+          <MeasuredList
+            className={styles.folders}
+            count={folders.length}
+            label={translate('settings.section.project_folders')}
+          >
+            {folders.map((folder) => (
+              <li key={folder} ref={handsFocusToFolders} className={styles.folder}>
+                <FolderIcon />
+                <bdi className="cut">{plainPath(pathBaseName(folder))}/</bdi>
+                <span className={`cut ${styles.path}`} title={plainPath(folder)}>
+                  <bdi dir="ltr">{shortPath(folder)}</bdi>
+                </span>
+                <IconButton
+                  label={translate('settings.project.remove_folder', { name: plainPath(pathBaseName(folder)) })}
+                  icon={<CloseIcon size={14} />}
+                  data-size="compact"
+                  onClick={() => (folders.length > 1 || isOfAccount ? remove(folder) : setLast(folder))}
+                />
+              </li>
+            ))}
+          </MeasuredList>
+        )}
         <CardActionRow
           icon={<PlusIcon />}
           label={translate('settings.project.add_folder')}

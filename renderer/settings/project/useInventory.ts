@@ -23,7 +23,7 @@ export function useInventory(project: SettingsProject): Measured {
 
   useEffect(() => {
     const isLatest = begin()
-    if (!ready) return setMeasured({ inventory: null, isLoading: false })
+    if (!ready || !folder) return setMeasured({ inventory: null, isLoading: false })
     void loadProjectCustomizations(api, { workspace: folder, fallbackThreadId }).then((inventory) => {
       if (isLatest()) setMeasured({ inventory, isLoading: false })
     })

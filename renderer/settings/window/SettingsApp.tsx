@@ -66,7 +66,7 @@ export function SettingsApp({ query, onQueryChange, searchRef, titleId }: Settin
       ),
     [query, facts, place.project, locale],
   )
-  const projects = useSettingsProjects()
+  const projects = useSettingsProjects(true)
   useProjectsInSearch(projects)
   const others = matches && !place.project ? matchSettingsEntries(query, settingsSearchEntries(), translate) : []
   const pages = SettingsCatalog.filter((page) => isPageVisible(page, facts))

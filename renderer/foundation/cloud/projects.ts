@@ -1,0 +1,297 @@
+/** Projects of the person's account: conversations about one goal, what the agent should know there, and who takes part. */
+import {
+  anything,
+  count,
+  flagOrFalse,
+  flagOrTrue,
+  lenient,
+  listOfWords,
+  orElse,
+  orNull,
+  read,
+  record,
+  someWords,
+  words,
+  wordsOrEmpty,
+  wordsOrNull,
+} from '#core/records/open.ts'
+import { encodePathSegment } from '#core/routes/allowed.ts'
+import { late, z } from '#core/schema.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import type { OperationKey } from '#renderer/foundation/thread/types.ts'
+import {
+  type CallOptions,
+  invalidRefusal,
+  platformCall,
+  type PlatformHost,
+  type PlatformRefusal,
+  type PlatformResult,
+} from './call.ts'
+import { readTimestamp } from './records.ts'
+
+export const PROJECT_INSTRUCTIONS_MAX = 8192
+export const PROJECT_NOTE_MAX = 2000
+
+const time = late(() => wordsOrNull.transform(readTimestamp))
+const oneOf = <const Words extends readonly [string, ...string[]]>(all: Words, usual: Words[number]) =>
+  orElse(z.enum(all), usual as never)
+const some = <Schema extends z.ZodType>(schema: Schema) => orElse(lenient(schema), [])
+
+export const ProjectRole = z.enum(['owner', 'member'])
+export type ProjectRole = z.infer<typeof ProjectRole>
+
+export const Project = record(() => ({
+  id: someWords,
+  name: someWords,
+  ...{ description: wordsOrEmpty, instructions: wordsOrEmpty, instructionsUpdatedAt: time },
+  defaultMode: orElse(words, 'chat'),
+  ...{ defaultRepoProvider: wordsOrEmpty, defaultRepo: wordsOrEmpty },
+  ...{ defaultBranch: wordsOrEmpty, defaultRegion: wordsOrEmpty },
+  threadCount: orElse(count, 0),
+  /** `updatedAt` is the version that a change is made to. */
+  ...{ createdAt: time, updatedAt: time, lastActivityAt: time },
+}))
+export type Project = z.output<typeof Project>
+
+const ProjectThread = late(() =>
+  record(() => ({
+    ...{ id: someWords, title: wordsOrEmpty, preview: wordsOrEmpty },
+    ...{ updated_at: time, updatedAt: time, created_at: time },
+  })).transform(({ id, title, preview, updated_at, updatedAt, created_at }) => ({
+    ...{ id, title, preview, at: updated_at ?? updatedAt ?? created_at },
+  })),
+)
+export type ProjectThread = z.output<typeof ProjectThread>
+
+const ProjectRunSummary = record(() => ({
+  ...{ id: someWords, projectId: wordsOrEmpty, sourceRunId: wordsOrEmpty, title: wordsOrEmpty, summary: wordsOrEmpty },
+  ...{ createdAt: time, updatedAt: time },
+}))
+
+const ProjectMemoryNote = record(() => ({
+  id: someWords,
+  kind: oneOf(['fact', 'preference'], 'fact'),
+  content: words,
+  revision: orElse(count, 1),
+  status: orElse(words, 'active'),
+  ...{ source: wordsOrEmpty, projectId: wordsOrNull, createdAt: wordsOrNull, updatedAt: wordsOrNull },
+}))
+
+const ProjectDetail = record(() => ({
+  role: ProjectRole,
+  project: Project,
+  threads: some(ProjectThread),
+  runs: orElse(z.array(z.unknown()), []),
+  runSummaries: some(ProjectRunSummary),
+  notes: some(ProjectMemoryNote),
+  repository: anything,
+}))
+export type ProjectDetail = z.output<typeof ProjectDetail>
+
+const ProjectFile = record(() => ({
+  ...{ id: someWords, name: someWords, mime: wordsOrEmpty },
+  ...{ size: orNull(count), version: orNull(z.number()), updatedAt: time },
+}))
+export type ProjectFile = z.output<typeof ProjectFile>
+
+export const ProjectPerson = record(() => ({
+  ...{ userId: someWords, role: ProjectRole, displayName: wordsOrEmpty, joinedAt: time },
+}))
+export type ProjectPerson = z.output<typeof ProjectPerson>
+
+const ProjectInvitation = record(() => ({
+  id: someWords,
+  projectId: wordsOrEmpty,
+  status: oneOf(['pending', 'accepted', 'revoked', 'expired'], 'pending'),
+  ...{ createdAt: time, expiresAt: time, projectName: wordsOrEmpty, invitedBy: wordsOrEmpty },
+}))
+
+const SharedProject = record(() => ({
+  ...{ id: someWords, name: someWords, description: wordsOrEmpty, owner: wordsOrEmpty },
+  role: oneOf(['owner', 'member'], 'member'),
+}))
+export type SharedProject = z.output<typeof SharedProject>
+
+const ProgramExecution = record(() => ({
+  ...{ ready: flagOrFalse, manualReady: flagOrFalse, setupRequired: flagOrFalse, unsupported: flagOrFalse },
+  ...{ reasons: listOfWords, reason: wordsOrEmpty },
+  trigger: oneOf(['manual', 'schedule', 'event'], 'manual'),
+  schedule: orNull(record(() => ({ cron: words, timezone: orElse(words, 'UTC') }))),
+  ...{ nextRunAt: time, lastRunAt: time },
+}))
+
+const ProjectProgram = record(() => ({
+  ...{ id: someWords, projectId: wordsOrEmpty, name: wordsOrEmpty },
+  kind: oneOf(['automation', 'security_scan'], 'automation'),
+  status: orElse(words, 'draft'),
+  version: orNull(z.number()),
+  ...{ reviewRequired: flagOrFalse, reviewedAt: time },
+  definition: orElse(z.record(z.string(), z.unknown()), {}),
+  execution: orNull(ProgramExecution),
+  ...{ createdAt: time, updatedAt: time },
+}))
+export type ProjectProgram = z.output<typeof ProjectProgram>
+
+// Calls ------------------------------------------------------------------------------------------------------------------
+
+type Account = Pick<CallOptions, 'accountId'>
+
+const all = '/api/projects'
+export const projectPath = (id: string, rest = ''): string => `${all}/${encodePathSegment(id)}${rest}`
+
+const trimmed = (least: number, most: number) => z.string().trim().min(least).max(most)
+const upTo = (most: number) => z.string().max(most).optional()
+
+const CreateBody = late(() =>
+  z.strictObject({
+    name: trimmed(1, 80),
+    description: trimmed(0, 280).optional(),
+    instructions: upTo(PROJECT_INSTRUCTIONS_MAX),
+    defaultRepoProvider: upTo(32),
+    defaultRepo: upTo(256),
+    defaultBranch: upTo(256),
+    operationKey: z.string().min(8).max(128).optional(),
+  }),
+)
+const ChangeBody = late(() =>
+  z.strictObject({
+    name: trimmed(1, 80).optional(),
+    description: trimmed(0, 280).optional(),
+    instructions: upTo(PROJECT_INSTRUCTIONS_MAX),
+    defaultBranch: upTo(256),
+    expectedUpdatedAt: z.string().optional(),
+  }),
+)
+const NoteBody = late(() =>
+  z.strictObject({
+    kind: z.enum(['fact', 'preference']).default('fact'),
+    content: trimmed(1, PROJECT_NOTE_MAX),
+    expectedRevision: z.int().min(1).optional(),
+  }),
+)
+
+const One = record(() => ({ project: Project }))
+
+/** Reads a list under its name. */
+async function listed<One extends z.ZodType>(
+  host: PlatformHost,
+  [path, name]: [string, string],
+  one: One,
+  options?: Account,
+): Promise<PlatformResult<z.output<One>[]>> {
+  const answer = await platformCall(
+    host,
+    'GET',
+    path,
+    record(() => ({ [name]: some(one) })),
+    options,
+  )
+  return answer.ok ? { ok: true, value: answer.value[name] as z.output<One>[] } : answer
+}
+
+export const listProjects = (host: PlatformHost, options?: Account) => listed(host, [all, 'projects'], Project, options)
+
+export const listProjectInvitations = (host: PlatformHost, options?: Account) =>
+  platformCall(
+    host,
+    'GET',
+    '/api/project-invitations',
+    record(() => ({ invitations: some(ProjectInvitation), sharedProjects: some(SharedProject) })),
+    options,
+  )
+
+export const loadProject = (host: PlatformHost, id: string, options?: Account) =>
+  platformCall(host, 'GET', projectPath(id), ProjectDetail, options)
+
+export const listProjectFiles = (host: PlatformHost, id: string, options?: Account) =>
+  listed(host, [projectPath(id, '/files'), 'files'], ProjectFile, options)
+
+export const listProjectPrograms = (host: PlatformHost, id: string, options?: Account) =>
+  listed(host, [projectPath(id, '/programs'), 'programs'], ProjectProgram, options)
+
+const People = record(() => ({
+  role: ProjectRole,
+  people: some(ProjectPerson),
+  /** Null for whoever may not see them. */
+  invitations: orNull(z.unknown()).transform((value) =>
+    value === null || value === undefined ? null : (read(lenient(ProjectInvitation), value) ?? []),
+  ),
+}))
+export type ProjectPeople = z.output<typeof People>
+
+export const loadProjectPeople = (host: PlatformHost, id: string, options?: Account) =>
+  platformCall(host, 'GET', projectPath(id, '/people'), People, options)
+
+export async function addProjectNote(
+  host: PlatformHost,
+  id: string,
+  note: z.input<typeof NoteBody>,
+  options?: Account,
+) {
+  const body = read(NoteBody, note)
+  if (!body) return invalidRefusal
+  const Saved = record(() => ({ memory: ProjectMemoryNote, changed: flagOrTrue }))
+  return platformCall(host, 'POST', projectPath(id, '/memory/notes'), Saved, { ...options, body })
+}
+
+export interface NewProject {
+  name: string
+  goal?: string
+  repository?: { provider: string; repo: string; branch?: string }
+  /** A note that it begins with. */
+  context?: string
+}
+
+/** `contextSaved` is null without a context. A project whose context was refused is there all the same. */
+export async function createProject(
+  host: PlatformHost,
+  { name, goal, repository, context = '' }: NewProject,
+  operationKey: OperationKey = newOperationKey(),
+  options?: Account,
+) {
+  const body = read(CreateBody, {
+    ...{ name, operationKey },
+    ...(goal?.trim() && { description: goal }),
+    ...(repository && { defaultRepoProvider: repository.provider, defaultRepo: repository.repo }),
+    ...(repository?.branch && { defaultBranch: repository.branch }),
+  })
+  const hasContext = context.trim() !== ''
+  if (!body || (hasContext && !read(NoteBody, { content: context }))) return invalidRefusal
+  const made = await platformCall(host, 'POST', all, One, { ...options, body, operationKey })
+  if (!made.ok) return made
+  const { project } = made.value
+  const contextSaved = hasContext ? (await addProjectNote(host, project.id, { content: context }, options)).ok : null
+  return { ok: true, value: { project, contextSaved } } as const
+}
+
+export async function updateProject(
+  host: PlatformHost,
+  id: string,
+  changes: z.input<typeof ChangeBody>,
+  options?: Account,
+) {
+  const body = read(ChangeBody, changes)
+  if (!body) return invalidRefusal
+  const answer = await platformCall(host, 'PATCH', projectPath(id), One, { ...options, body })
+  return answer.ok ? ({ ok: true, value: answer.value.project } as const) : answer
+}
+
+export type SavedInstructions =
+  | { kind: 'saved'; project: Project }
+  /** Somebody has saved others meanwhile. */
+  | { kind: 'changed'; latest: ProjectDetail; refusal: PlatformRefusal }
+  | { kind: 'refused'; refusal: PlatformRefusal }
+
+export async function saveProjectInstructions(
+  host: PlatformHost,
+  { project: { id, updatedAt } }: Pick<ProjectDetail, 'project'>,
+  instructions: string,
+  options?: Account,
+): Promise<SavedInstructions> {
+  const version = updatedAt === null ? {} : { expectedUpdatedAt: updatedAt }
+  const saved = await updateProject(host, id, { instructions, ...version }, options)
+  if (saved.ok) return { kind: 'saved', project: saved.value }
+  const { refusal } = saved
+  const latest = refusal.status === 409 ? await loadProject(host, id, options) : null
+  return latest?.ok ? { kind: 'changed', latest: latest.value, refusal } : { kind: 'refused', refusal }
+}

@@ -1,0 +1,14 @@
+import { useMemo } from 'react'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import type { Account } from './client.ts'
+
+/** Who is signed in, and since when: what comes for anybody else comes too late. */
+export function useAccount(): Account | null {
+  const accountId = useHost(({ state: { account } }) => (account.signedIn && account.person?.id) || null)
+  const accountIncarnation = useHost(({ state }) => state.account.incarnation ?? null)
+  return useMemo(
+    () => (HOST_CAN.platform && accountId && accountIncarnation ? { accountId, accountIncarnation } : null),
+    [accountId, accountIncarnation],
+  )
+}
