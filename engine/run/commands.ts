@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import type { Boxes } from './boxes.ts'
+import { hiddenValues, withoutValues } from './hidden.ts'
 import { createOutput, type Output, outputText, plainText, withoutTerminal } from './output.ts'
 import type { Reach } from './sandbox.ts'
 import { hasScreens, openScreen, type Size } from './screen.ts'
@@ -120,6 +121,8 @@ export const longestPromptSign = 20
 const prompt = { bash: '\\[\x1b]133;A;\\j\x07\\]\\$ ', sh: '\x1b]133;A\x07$ ' }
 
 export function createCommands({ environment, base, boxes, clock, find, start }: CommandsNeeds) {
+  const hidden = hiddenValues(environment)
+
   /** Begins a command line in a shell, in the folder. */
   async function begin(line: string, { reach, size, show, ...given }: CommandStart): Promise<RunningCommand> {
     const onScreen = show !== undefined && (await canShow())
@@ -147,12 +150,13 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
       whole.write(chunk)
     }
     const plain = withoutTerminal(write)
+    const shown = withoutValues(hidden, (chunk) => {
+      if (!screen) return write(chunk)
+      show?.(chunk)
+      plain(chunk)
+    })
     const both = {
-      write(chunk: Buffer) {
-        if (!screen) return write(chunk)
-        show?.(chunk)
-        plain(chunk)
-      },
+      write: shown.write,
       get left() {
         return output.left
       },
@@ -181,6 +185,7 @@ export function createCommands({ environment, base, boxes, clock, find, start }:
       folders,
       isShown: screen !== null,
       ended: ended.then(async ({ failure, ...how }) => {
+        shown.end()
         await whole.end()
         return { ...how, text: text() + failure }
       }),

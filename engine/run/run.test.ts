@@ -77,6 +77,15 @@ it('finds programs in absolute folders only', async () => {
 })
 
 describe('a command', () => {
+  it('may know what nobody is to see, and writes a mark in its place, also in pieces', async () => {
+    const secret = 'swordfish\nunder the pier'
+    const own = { PATH: process.env.PATH, HOME: root, MASTER: secret, RIDAVUZ_HIDDEN_VARIABLES: 'MASTER' }
+    const { command } = runner({ environment: own })
+    const line = 'echo "<$MASTER>"; printf sword; sleep 0.1; echo fish; printf "ä s"'
+    const { text } = await command(line, { folder })
+    expect(text).toBe('<[redacted]>\n[redacted]\nä s')
+  })
+
   it('runs in the folder and answers what it wrote, in order, and how it ended', async () => {
     const ended = await runner().command('pwd; printf "\\033[31mred\\033[0m\\n" >&2; echo last; exit 3', { folder })
     expect(ended).toMatchObject({ how: 'exit', exitCode: 3, text: `${folder}\nred\nlast\n`, truncated: false })

@@ -1,5 +1,6 @@
 /** What a set-up writes, line by line, without the secrets that it knows. */
 import { stripVTControlCharacters } from 'node:util'
+import { hiddenPieces } from '#core/secrets/hidden.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
 
 export interface Line {
@@ -12,14 +13,10 @@ const mostAtFirst = 40_000
 const mostAtEnd = 500
 const longest = 8192
 const longestUnfinished = 65_536
-const shortestSecret = 4
 
 /** `keep` gets each line in its order. */
 export function createLog(keep: (lines: Line[]) => void, secrets: readonly string[]) {
-  const known = secrets
-    .flatMap((secret) => [secret, ...secret.split('\n')])
-    .filter((secret) => secret.trim().length >= shortestSecret)
-    .sort((a, b) => b.length - a.length)
+  const known = hiddenPieces(secrets)
   const unfinished = { out: '', err: '' }
   let count = 0
   let atEnd: Line[] = []

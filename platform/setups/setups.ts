@@ -196,8 +196,10 @@ export function createSetups(needs: SetupsNeeds) {
         }
         renameSync(unfinished, home)
       }
-      const variables = environments.valuesOf(environment).map(({ name, value }) => [name, value])
-      return { project, variables: Object.fromEntries(variables) }
+      const values = environments.valuesOf(environment)
+      const hidden = values.filter(({ secret }) => secret).map(({ name }) => name)
+      const variables = Object.fromEntries(values.map(({ name, value }) => [name, value]))
+      return { project, variables: { ...variables, RIDAVUZ_HIDDEN_VARIABLES: hidden.join(',') } }
     },
     async close() {
       for (const end of underWay.keys()) end.abort()

@@ -5,8 +5,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import { startModelList } from '#engine/testing/modelList.ts'
 import { createLaunch } from '#platform/computers/machine.ts'
+import { createRunTask } from '#platform/computers/sandbox.ts'
 import { startPlatform } from '#platform/platform.ts'
-import { answerSignIn, signInAs } from '#platform/testing/person.ts'
+import { answerSignIn, callerFor } from '#platform/testing/person.ts'
 import { openedAddress, withPlatform } from '../helpers/account.ts'
 import { engineProgram } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
@@ -19,8 +20,9 @@ async function createCloud(settings: string, log = console.error) {
   const launch = await createLaunch({
     ...{ program: engineProgram, settings, environment: process.env, clock: systemClock, log },
   })
+  const run = await createRunTask(process.env)
   async function start(port = 0) {
-    const platform = await startPlatform({ folder, launch, port, log })
+    const platform = await startPlatform({ folder, launch, run, port, log })
     onTestFinished(platform.stop)
     return platform
   }
@@ -78,7 +80,7 @@ test('work begins in the cloud: asked to sign in and for a missing key, one conv
   expect(await later.quit()).toBe(0)
 })
 
-test('a key that a cloud computer was given stands in no file, log or list of processes', async () => {
+test('a key that a cloud computer was given stands in no file, log or list of processes, and no secret does', async () => {
   const key = 'a-key-that-nobody-may-find'
   const list = await startModelList({ key })
   onTestFinished(list.end)
@@ -89,20 +91,30 @@ test('a key that a cloud computer was given stands in no file, log or list of pr
   const said: string[] = []
   const { folder, start } = await createCloud(settings, (line) => said.push(line))
   const { url } = await start()
-  const { accessToken } = await signInAs('Ada', url)
-  async function post(path: string, body: object = {}) {
-    const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
-    const answer = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })
-    return JSON.parse(await answer.text())
-  }
-  const { id, computerId } = await post('/v1/threads')
-  await post(`/api/computers/${computerId}/start`)
+  const ask = await callerFor('Ada', url)
+  const post = (path: string, body: object = {}) => ask('POST', path, body)
+  const secret = 'what-the-harbour-master-knows'
+  await ask('GET', '/api/integrations/github/bindings')
+  const { environment } = await post('/api/environments', {
+    ...{ name: 'Harbour', repositories: [{ repo: 'ada/harbour-lights' }], setup: { script: 'test -n "$MASTER"' } },
+    variables: { set: { MASTER: { value: secret, secret: true }, TIDE: { value: 'high', secret: false } } },
+  })
+  const { id, computerId } = await post('/v1/threads', { computer: { environmentId: environment.id } })
+  expect(await post(`/api/computers/${computerId}/start`)).toEqual({ status: 200 })
   const operate = (kind: string, request: object) =>
     post(`/v1/threads/${id}/computer`, { operation: { kind, request } })
+  const command = 'test -n "$MASTER" && git commit --allow-empty -m "$TIDE water" && echo "<$MASTER>"'
+  await operate('turn', { prompt: `run ${command}`, operation_key: 'zero', model: 'guide', model_provider: 'ridavuz' })
+  const told = () => ask('GET', `/v1/threads/${id}/computer`).then(({ result }) => result)
+  await expect.poll(async () => (await told()).pending_approvals).toHaveLength(1)
+  await operate('approve', { id: (await told()).pending_approvals[0].id, decision: 'allow' })
+  const written = async () =>
+    (await told()).items.find(({ kind }: { kind: string }) => kind === 'command_execution')?.detail
+  await expect.poll(written).toMatch(/^\[main \w+\] high water\n<\[redacted\]>$/)
   expect(await operate('key', { provider: 'mine', key: `${key}-not` })).toMatchObject({ error: {} })
   expect(await operate('key', { provider: 'mine', key })).toMatchObject({ result: { scope: 'session' } })
   const asked = { prompt: 'hello', operation_key: 'one', model: 'small', model_provider: 'mine' }
-  expect(await operate('turn', asked)).toMatchObject({ queued: { state: 'started' } })
+  expect(await operate('turn', asked)).toMatchObject({ queued: {} })
   await expect.poll(() => list.heard.some(({ path }) => path.endsWith('/chat/completions'))).toBe(true)
 
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((one) => one.isFile())
@@ -113,7 +125,9 @@ test('a key that a cloud computer was given stands in no file, log or list of pr
   ]
   expect(files.length).toBeGreaterThan(3)
   expect(places.filter((path) => readIfThere(path).includes(key))).toEqual([])
-  expect(said.join()).not.toContain(key)
+  // Commands have it in their environment.
+  expect(places.filter((path) => !path.endsWith('/environ') && readIfThere(path).includes(secret))).toEqual([])
+  for (const hidden of [key, secret]) expect(said.join()).not.toContain(hidden)
 })
 
 function readIfThere(path: string) {
