@@ -158,7 +158,7 @@ export async function startPlatform({
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
-  const own = { workplace, computers, repositories, projects }
+  const own = { workplace, computers, repositories, runs, projects }
   const keepAccounts = endAccounts({ store, people, organizations, conversations, ...own, clock })
   talk.resume()
   async function stop() {

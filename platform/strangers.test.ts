@@ -30,8 +30,11 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
   const told = async (...asked: Parameters<typeof ask>) => JSON.parse((await ask(...asked)).text)
 
   const { id, computerId } = await told(ada, 'POST', '/v1/threads', JSON.stringify({ title: secret }))
-  const form = JSON.stringify({ name: secret, repositories: [] })
-  const { environment } = await told(ada, 'POST', '/api/environments', form)
+  const code = (await told(ada, 'GET', '/api/integrations/github/bindings')).bindings[0].repo
+  const setup = { name: secret, repositories: [{ repo: code }], setup: { script: `echo ${secret}` } }
+  const { environment } = await told(ada, 'POST', '/api/environments', JSON.stringify(setup))
+  const tests = `/api/environments/${environment.id}/setup-tests`
+  const { run } = await told(ada, 'POST', tests, JSON.stringify(setup))
   const viewer = JSON.stringify({ email: 'ben@ridavuz.test', role: 'viewer' })
   await told(ada, 'POST', `/v1/threads/${id}/people`, viewer)
   const [invite] = (await told(ben, 'GET', '/v1/invites')).invites
@@ -41,8 +44,10 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
   await told(ada, 'POST', `/v1/threads/${id}/computer`, JSON.stringify({ operation: turn, membershipRevision: 1 }))
   const adas = async () => {
     const paths = [`/v1/threads/${id}`, `/v1/threads/${id}/people`, `/v1/threads/${id}/computer`]
-    return Promise.all([...paths, '/api/environments', '/api/computers'].map((path) => told(ada, 'GET', path)))
+    const others = ['/api/environments', '/api/computers', tests, `${tests}/${run.id}`]
+    return Promise.all([...paths, ...others].map((path) => told(ada, 'GET', path)))
   }
+  await expect.poll(async () => (await told(ada, 'GET', tests)).runs[0].state).toBe('succeeded')
   await expect.poll(async () => JSON.stringify(await adas())).toContain(`"detail":"${secret}"`)
   const before = await adas()
 
@@ -61,7 +66,23 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
       return [path, ...right, ...right, ...right, ...right].map((path) => ({ method, path }))
     }),
   )
-  const ids = [id, computerId, environment.id, invite.id, 'ada', 'eva', '__proto__', '%00', '..%2f', 'x'.repeat(3000)]
+  for (const service of ['git-upload-pack', 'git-receive-pack']) {
+    routes.push({ method: 'GET', path: `/git/${code}.git/info/refs?service=${service}` })
+    routes.push({ method: 'POST', path: `/git/${code}.git/${service}` })
+  }
+  const ids = [
+    id,
+    computerId,
+    environment.id,
+    run.id,
+    invite.id,
+    'ada',
+    'eva',
+    '__proto__',
+    '%00',
+    '..%2f',
+    'x'.repeat(3000),
+  ]
   const kinds = ['turn', 'read', 'inspect', 'steer', 'stop', 'approve', 'answer', 'key', 'queue', 'publish', 'toString']
   const odd = [null, -1, 1e99, '', [], {}, true, '\0', { __proto__: null, length: 1 }, secret.repeat(999)]
   const field = () => pick([...odd, id, computerId, 'viewer', 'owner', environment.id])
@@ -84,7 +105,9 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     const headers = { 'if-match': pick(['"1"', '"2"', 'x']), 'idempotency-key': pick(['first', 'a', 'b', '\t']) }
     const { status, text } = await ask(by, method, at, body(), headers)
     const tells = by !== ben && text.includes(secret) && !text.includes(secret.repeat(2))
-    if (tells || (status >= 500 && status !== 503)) wrong.push(`${method} ${at} ${status} ${text.slice(0, 200)}`)
+    const opens = path.startsWith('/git/') && status < 400
+    if (tells || opens || (status >= 500 && status !== 503))
+      wrong.push(`${method} ${at} ${status} ${text.slice(0, 200)}`)
   }
   let left = 10_000
   const one = async () => {

@@ -3,6 +3,7 @@ import { type Clock, onTheBeat } from '#core/clock.ts'
 import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Computers } from '#platform/computers/computers.ts'
 import type { Conversation, Conversations } from '#platform/conversations/conversations.ts'
+import type { Runs } from '#platform/setups/runs.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { People, Person } from './people.ts'
@@ -15,6 +16,7 @@ export interface AccountEndsNeeds {
   workplace: { remove(conversation: Conversation): void }
   computers: Computers
   repositories: Repositories
+  runs: Runs
   projects: { forget(person: Person): void }
   clock: Clock
 }
@@ -23,7 +25,8 @@ const hour = 3_600_000
 
 /** Answers how to stop looking. */
 export function endAccounts(needs: AccountEndsNeeds): () => void {
-  const { store, people, organizations, conversations, workplace, computers, repositories, projects, clock } = needs
+  const { store, people, organizations, conversations, workplace, computers, repositories, projects, runs, clock } =
+    needs
 
   function end(person: Person) {
     const { id, email } = person
@@ -38,6 +41,7 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
     for (const table of ['sessions', 'files', 'repositories', 'saved_plugins', 'connections'])
       store.run(`delete from ${table} where person = ?`, id)
     organizations.forget(person)
+    runs.removeAllOf(person)
     store.run('delete from environments where owner = ?', id)
     store.afterwards(() => repositories.removeAllOf(person))
     store.run('delete from invites where inviter = ? or email = ?', id, email)

@@ -128,6 +128,8 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
 
 /** Joins the environment of a git that shows this key. It is no argument, so no list of processes shows it. */
 export const gitKey = (address: string, key: string): Record<string, string> => ({
+  // Whatever stands between this computer and others isn't asked.
+  no_proxy: new URL(address).hostname,
   GIT_CONFIG_COUNT: '1',
   GIT_CONFIG_KEY_0: `http.${address}.extraHeader`,
   GIT_CONFIG_VALUE_0: `Authorization: Bearer ${key}`,
