@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import type { AttachSource } from '#core/records/worktrees.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import { createGitWorld } from '#tests/codeHost/hostGit.ts'
+import { hostedName } from './inventory.ts'
 import { countStatus } from './preview.ts'
 import { normalizeFsPath, pathsEqual } from './paths.ts'
 
@@ -43,6 +44,20 @@ test('the inventory has branches, remotes and worktrees, and fetching renews it'
   const lost = await ask['vl:worktrees-fetch'](window, null)
   expect(lost).toMatchObject({ ok: false, message: expect.stringContaining('127.0.0.1') })
   expect(JSON.stringify(lost)).not.toContain('hunter22')
+})
+
+test('a repository has the name that its code host gives it', () => {
+  for (const [address, name] of [
+    ['git@github.com:ada/boat.git', 'ada/boat'],
+    ['https://user:secret@github.com/ada/boat\n', 'ada/boat'],
+    ['ssh://git@host:22/ada/boat.git/', 'ada/boat'],
+    ['http://127.0.0.1:4321/git/ada/boat.git', 'ada/boat'],
+    ['/srv/ada/boat.git', null],
+    ['file:///srv/ada/boat.git', null],
+    ['https://host/boat.git', null],
+    ['', null],
+  ] as const)
+    expect(hostedName(address), address).toBe(name)
 })
 
 test('a window names only repositories that it was offered, or that lie where the person has picked', async () => {

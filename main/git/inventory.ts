@@ -1,5 +1,6 @@
 /** Lists what a repository has, and keeps that in step with its remotes. */
 import type { FetchOutcome, PruneOutcome, WorktreeInventory } from '#core/records/worktrees.ts'
+import { isRepository } from '#core/records/environments.ts'
 import type { WindowContext } from '#main/windows/context.ts'
 import type { AskGit } from './askGit.ts'
 import { messageOf } from './messages.ts'
@@ -12,6 +13,18 @@ export interface InventoryNeeds {
 
 /** Where heads of pull requests are kept: no branches of the remote, though they lie among them. */
 export const pullRequestRef = (remote: string, number: number) => `refs/remotes/${remote}/vl-pr-${number}`
+
+/** Null for a folder, and for whatever else no code host has. */
+export function hostedName(address: string): string | null {
+  const [, path] = /^(?:(?:https?|ssh|git):\/\/[^/]+\/|[^/:]{2,}:(?!\/\/))(.+)$/.exec(address.trim()) ?? []
+  const name = path
+    ?.replace(/\/$/, '')
+    .replace(/\.git$/, '')
+    .split('/')
+    .slice(-2)
+    .join('/')
+  return name && isRepository(name) ? name : null
+}
 
 export function createInventory({ askGit, repositories }: InventoryNeeds) {
   const { resolveRepository, listRemotes } = repositories
@@ -32,7 +45,10 @@ export function createInventory({ askGit, repositories }: InventoryNeeds) {
       worktrees: found.worktrees.map((one) => ({ ...one, prunable: isGone(one) })),
       local: [],
       remote: [],
+      hosted: null,
     }
+    const origin = remotes.find((name) => name === 'origin') ?? remotes[0]
+    if (origin) inventory.hosted = hostedName((await askGit.plain(found.main, ['remote', 'get-url', origin])).stdout)
     for (const ref of refs.stdout.split('\n')) {
       const [, kind, name = ''] = /^refs\/(heads|remotes)\/(.+)$/.exec(ref.trim()) ?? []
       if (kind === 'heads') inventory.local.push(name)
