@@ -1,14 +1,11 @@
 import type { ReactNode, Ref } from 'react'
 import { Composer } from '#renderer/composer/box/Composer.tsx'
 import type { ComposerApi } from '#renderer/composer/box/types.ts'
-import { HOST_CAN } from '#renderer/foundation/page/host.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from './home.module.css'
 import { homeObjection } from './pageState.ts'
-import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
-import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { type HomeProject, useCloudLaunchClosed } from './slots.ts'
 import type { HomePage } from './useHomePage.ts'
 
@@ -52,7 +49,7 @@ export function ProjectComposer({ page, project, row, composerRef, children }: P
 }
 
 export function EnvironmentsButton({ variant }: { variant: 'primary' | 'ghost' }) {
-  if (!HOST_CAN.platform || !isFilled(EnvironmentsSheetSlot)) return null
+  if (!hasEnvironmentsSheet()) return null
   return (
     <div className={styles.actions}>
       <Button variant={variant} onClick={() => openEnvironmentsSheet()}>

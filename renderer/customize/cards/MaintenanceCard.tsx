@@ -1,8 +1,6 @@
 /** A folder that couldn’t be made ready for work. */
 import { type ReactNode, useState } from 'react'
-import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
-import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -42,7 +40,7 @@ export function MaintenanceCard({ card }: { card: Card }): ReactNode {
         </pre>
       )}
       <div className={styles.actions}>
-        {isFilled(EnvironmentsSheetSlot) && (
+        {hasEnvironmentsSheet() && (
           <Button onClick={() => openEnvironmentsSheet()} data-vuzez-card-env="">
             {translate('environments.action.open')}
           </Button>

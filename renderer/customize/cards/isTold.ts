@@ -1,6 +1,5 @@
-import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
+import { hasEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { toolCategory } from '#renderer/foundation/thread/tools.ts'
 import type { VuzezCardRecord } from '#renderer/transcript/cardRecords/cards.ts'
 
@@ -11,7 +10,7 @@ export function isTold(card: VuzezCardRecord, item?: EngineItem): boolean {
       // Whoever writes a file shows what has changed in it.
       return item !== undefined && toolCategory(item) === 'write'
     case 'maintenance_warning':
-      return !isFilled(EnvironmentsSheetSlot) && card.missingTools.length + card.staleLockfiles.length === 0
+      return !hasEnvironmentsSheet() && card.missingTools.length + card.staleLockfiles.length === 0
     case 'connection_required':
       // What a model's provider lacks is said where its answer is missing.
       return item === undefined && card.providerId !== undefined

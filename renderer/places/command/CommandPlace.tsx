@@ -7,6 +7,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { PlaceActions } from '#renderer/places/frame/PlaceFrame.tsx'
 import { CommandAgentsSection } from './CommandAgentsSection.tsx'
 import styles from './command.module.css'
+import { CommandEnvironmentsSection } from './CommandEnvironmentsSection.tsx'
 import { CommandModelsSection } from './CommandModelsSection.tsx'
 import { CommandPluginsSection } from './CommandPluginsSection.tsx'
 
@@ -23,6 +24,7 @@ export function CommandPlace(): ReactNode {
       <p className={styles.subtitle}>{translate('command.sub')}</p>
       {isCommandSectionAvailable('models') && <CommandModelsSection refreshes={refreshes} />}
       {isCommandSectionAvailable('agents') && <CommandAgentsSection refreshes={refreshes} />}
+      {isCommandSectionAvailable('environments') && <CommandEnvironmentsSection refreshes={refreshes} />}
       {isCommandSectionAvailable('plugins') && <CommandPluginsSection refreshes={refreshes} />}
     </div>
   )

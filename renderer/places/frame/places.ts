@@ -17,6 +17,10 @@ export const places: Partial<Record<PlaceRoute['kind'], ComponentType>> = {
     async () => (await import('#renderer/places/project/ProjectPlace.tsx')).ProjectPlace,
     PlaceSkeleton,
   ),
+  environments: lazyPart(
+    async () => (await import('#renderer/places/environments/board/EnvironmentsPlace.tsx')).EnvironmentsPlace,
+    PlaceSkeleton,
+  ),
   projects: lazyPart(
     async () => (await import('#renderer/places/projects/ProjectsPage.tsx')).ProjectsPage,
     PlaceSkeleton,

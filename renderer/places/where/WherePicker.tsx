@@ -7,9 +7,7 @@ import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRec
 import { useCloudLaunchClosed, usePlaces } from '#renderer/foundation/cloud/stores.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
-import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Input } from '#renderer/kit/field/Input.tsx'
@@ -27,14 +25,14 @@ import { PopoverContentPart, PopoverRoot, PopoverTrigger } from '#renderer/kit/p
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
 import { SignInAskPopover } from '#renderer/shell/signIn/signInAsk.ts'
-import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
-import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import {
   cloudPlace,
   defaultCloudEnvironment,
   NewSessionPlaceStore,
   offeredIn,
   setNewSessionPlace,
+  thisComputerName,
   useStartPlace,
 } from './startPlace.ts'
 import styles from './where.module.css'
@@ -43,8 +41,6 @@ interface WherePickerProps {
   size?: 'default' | 'chip'
   project?: HomeProject | undefined
 }
-
-const thisComputer = () => translate(isMac ? 'environment.this_mac' : 'settings.row.this_computer')
 
 export function WherePicker({ size = 'default', project }: WherePickerProps): ReactNode {
   useLocale()
@@ -63,7 +59,7 @@ export function WherePicker({ size = 'default', project }: WherePickerProps): Re
   function nameOfPlace(): string {
     const { place, environment } = start
     if (environment) return environment.id === usual?.id ? translate('where.cloud_name') : environment.name
-    if (place === 'this-mac') return thisComputer()
+    if (place === 'this-mac') return thisComputerName()
     if (place && places.cloud) return translate('environments.status_unavailable')
     if (!isUnknown) return translate('placement.where')
     const isAway = isSignedIn && places.offline && isClosed !== true && places.gate === null
@@ -108,7 +104,7 @@ export function WherePicker({ size = 'default', project }: WherePickerProps): Re
           anchor={trigger.current}
           title={translate('where.cloud')}
           body={translate('where.cloud_why')}
-          onSignedIn={() => (isFilled(EnvironmentsSheetSlot) ? openEnvironmentsSheet('new') : setOpen(true))}
+          onSignedIn={() => (hasEnvironmentsSheet() ? openEnvironmentsSheet('new') : setOpen(true))}
         />
       )}
     </>
@@ -129,7 +125,7 @@ function PlaceList({ project, onClose, onSignIn }: PlaceListProps) {
   const offered = offeredIn(places, isClosed)
   const usual = defaultCloudEnvironment(offered, places.defaultId, project)
   const others = offered.filter((one) => one !== usual)
-  const hasSheet = isFilled(EnvironmentsSheetSlot)
+  const hasSheet = hasEnvironmentsSheet()
   const hasRepository = offered.some((one) => cloudPlace(one) === start.place && one.repositories.length > 0)
 
   const leave = (act: () => void) => () => {
@@ -156,7 +152,7 @@ function PlaceList({ project, onClose, onSignIn }: PlaceListProps) {
           <PlaceRow
             {...choice('this-mac')}
             icon={<MonitorIcon />}
-            title={thisComputer()}
+            title={thisComputerName()}
             detail={translate('where.this_mac_subtitle')}
           />
         )}
@@ -244,9 +240,7 @@ function CloudState({
       </p>
     )
   }
-  return canCreate && isFilled(EnvironmentsSheetSlot) ? null : (
-    <p className={styles.note}>{translate('where.none_saved')}</p>
-  )
+  return canCreate && hasEnvironmentsSheet() ? null : <p className={styles.note}>{translate('where.none_saved')}</p>
 }
 
 function Branch({ place, branch }: { place: string; branch: string | null }) {

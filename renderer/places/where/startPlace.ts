@@ -6,6 +6,8 @@ import type { HomeProject, StartPlace } from '#renderer/composer/home/slots.ts'
 import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
 import { type PlacesSnapshot, useCloudLaunchClosed, usePlaces } from '#renderer/foundation/cloud/stores.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { isMac } from '#renderer/foundation/state/shared/platform.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** The person's own choice; null without one. */
 interface NewSessionPlace {
@@ -21,6 +23,8 @@ export const NewSessionPlaceStore = createStore<NewSessionPlace>(() => unchosen)
 export const setNewSessionPlace = (place: string, branch: string | null = null): void =>
   NewSessionPlaceStore.setState({ place, branch })
 export const resetNewSessionPlace = (): void => NewSessionPlaceStore.setState(unchosen)
+
+export const thisComputerName = (): string => translate(isMac ? 'environment.this_mac' : 'settings.row.this_computer')
 
 export const cloudPlace = ({ id }: Pick<CloudEnvironment, 'id'>): string => `cloud:${id}`
 const holds = ({ repositories }: CloudEnvironment, repo: string | null | undefined) =>

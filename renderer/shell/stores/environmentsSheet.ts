@@ -1,6 +1,9 @@
 /** Whether the sheet with the person's environments is open, and on what. */
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { isFilled } from '#renderer/foundation/slots.ts'
+import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
 
 /** "this-mac", "new", or "cloud:" and the id of an environment. */
 export type EnvironmentsSelection = 'this-mac' | 'new' | `cloud:${string}`
@@ -21,6 +24,9 @@ const store = createStore<EnvironmentsSheetState>(() => ({
 }))
 
 export const useEnvironmentsSheet = (): EnvironmentsSheetState => useStore(store)
+
+/** Whatever leads there is offered only then. */
+export const hasEnvironmentsSheet = (): boolean => HOST_CAN.platform && isFilled(EnvironmentsSheetSlot)
 
 /** Without a selection it shows what it showed last. */
 export function openEnvironmentsSheet(

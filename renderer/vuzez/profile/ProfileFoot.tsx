@@ -1,7 +1,6 @@
 /** What one seldom does with a Vuzez. */
 import { type ReactNode, useContext, useState } from 'react'
-import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
-import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import type { VuzezIdentity } from '#renderer/foundation/notices/crewTypes.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
@@ -54,7 +53,7 @@ export function ProfileFoot({ member, name, brain, onLeave }: ProfileFootProps):
   const lead = { variant: 'ghost' } as const
   return (
     <footer className={styles.foot}>
-      {!member && isFilled(EnvironmentsSheetSlot) && (
+      {!member && hasEnvironmentsSheet() && (
         <Button
           {...lead}
           icon={<EnvironmentsIcon />}

@@ -1,7 +1,5 @@
 import type { ReactNode } from 'react'
-import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
-import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
+import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -33,7 +31,7 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
           </small>
         </span>
       </div>
-      {isFilled(EnvironmentsSheetSlot) && (
+      {hasEnvironmentsSheet() && (
         <Button variant="ghost" className={styles.more} onClick={() => openEnvironmentsSheet()}>
           {translate('overview.open_environments')}
         </Button>

@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
+import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
+import { edited, type Edits, type Form, formOf, isContested, readDraft, type Repository, writeDraft } from './form.ts'
+
+const noValues: Form['set'] = {}
+
+/** A new one without an environment. What is written lasts until it is saved or given up; the values of variables don't. */
+export function useEnvironmentForm(environment: CloudEnvironment | null, first: Pick<Form, 'repositories' | 'size'>) {
+  const kept = useKeptText(JSON.stringify(['environment', environment?.id ?? null]))
+  const [set, setValues] = useState(noValues)
+  const draft = readDraft(kept.text)
+  const now: Form = environment
+    ? formOf(environment)
+    : { ...{ name: '', script: '', network: 'open', domains: [], set: {}, clear: [] }, ...first }
+  const form: Form = { ...now, ...draft.edits, set }
+  return {
+    form,
+    isChanged: kept.text !== '' || set !== noValues,
+    isContested: isContested(draft, now),
+    change({ set: values, ...edits }: Edits & Partial<Pick<Form, 'set'>>) {
+      if (values) setValues(Object.keys(values).length > 0 ? values : noValues)
+      // Also where only a value has changed: what is sent is another request.
+      kept.write(writeDraft(edited(draft, now, edits)))
+    },
+    forget() {
+      setValues(noValues)
+      kept.write('')
+    },
+    /** The same until something is changed: an answer can be lost, and the person save again. */
+    requestKey() {
+      const key = kept.key ?? newOperationKey()
+      kept.send(key)
+      return key
+    },
+    /** That has arrived. What was written since stays. */
+    finish() {
+      setValues((values) => (values === set ? noValues : values))
+      kept.finish(kept.text)
+    },
+  }
+}
+
+export type EnvironmentFormState = ReturnType<typeof useEnvironmentForm>
+export type { Repository }

@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+
+/** "owner/name" of the window's folder at its code host. Null while nobody knows, and where there is none. */
+export function useFolderRepository(): string | null {
+  const api = useHost(({ api }) => api)
+  const folder = useHost(({ state }) => state.workspace)
+  const [known, setKnown] = useState<{ folder: string | null; name: string | null } | null>(null)
+  useEffect(() => {
+    let isWanted = true
+    const { worktrees } = api
+    void worktrees?.inspect(null).then(
+      (inventory) => isWanted && setKnown({ folder, name: inventory?.hosted ?? null }),
+      () => {},
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [api, folder])
+  return known?.folder === folder ? known.name : null
+}
