@@ -51,7 +51,7 @@ export function ProjectPlace(): ReactNode {
   if (person === null) {
     return (
       <>
-        <Trail id={id} name={translate('projects.title')} projects={[]} />
+        <Trail id={id} name={translate('signin.sign_in')} projects={[]} />
         <SignedOut />
       </>
     )
@@ -67,11 +67,11 @@ interface OneProjectProps {
 
 function OneProject({ id, person, projects }: OneProjectProps) {
   const { state, replace, retry } = useProjectDetail(id, person)
-  const known = projects.find((one) => one.id === id)?.name ?? translate('projects.loading')
-  const name = state.kind === 'ready' ? state.detail.project.name : known
+  const known = state.kind === 'ready' ? state.detail.project.name : projects.find((one) => one.id === id)?.name
+  const name = known ?? translate(state.kind === 'blocked' ? 'web.not_found' : 'projects.loading')
   return (
     <>
-      <Trail id={id} name={state.kind === 'blocked' ? translate('projects.title') : name} projects={projects} />
+      <Trail id={id} name={name} projects={projects} />
       {state.kind === 'blocked' && (
         <Notice
           tone="warning"

@@ -1,0 +1,192 @@
+import { beforeEach, expect, it, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { RequestResult } from '#core/records/requests.ts'
+import { createFakeHost, lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { createProject, loadProject } from '#renderer/foundation/cloud/projects.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import '#renderer/places/frame/register.ts'
+import { PlaceRouter } from '#renderer/places/frame/PlaceRouter.tsx'
+import { closePlace, openPlace, PlaceOverlayStore } from '#renderer/shell/stores/place.ts'
+import { showInWindow } from '#renderer/shell/testing/window.tsx'
+import { button } from '#renderer/sidebar/testing/sidebar.tsx'
+import { choicesFor } from './channels/ChannelWorkCard.tsx'
+import { loadRoomThread, loadRoomTimeline, setRoomHeart } from './room/client.ts'
+import { repositoryAddress } from './MemberComposer.tsx'
+// Fetched before a test has to wait for it.
+import './ProjectPlace.tsx'
+
+const id = '0b7f4b1e-3a52-4c1c-9d55-1f0c8f6f2a11'
+const room = 'wr_0b7f4b1e3a524c1c9d551f0c8f6f2a11'
+const messageId = (digit: number) => `pm_${String(digit).repeat(32)}`
+const root = messageId(1)
+const people = ['ada', 'ben'].map((userId) => ({ userId, role: 'member', displayName: userId.toUpperCase() }))
+const message = (digit: number, body: string, more: object = {}) => ({
+  ...{ id: messageId(digit), workroomId: room, threadId: null, author: { kind: 'user', ref: 'ben' }, body },
+  ...{ createdAt: '2026-03-10T09:12:00Z', thread: { title: body, replyCount: 1 }, reactions: [] },
+  ...more,
+})
+const reply = message(2, 'Nine metres', { threadId: root, thread: null })
+const timeline = {
+  ...{ viewer: { kind: 'user', ref: 'ada' }, role: 'member', people, workroomId: room, hasMore: false },
+  messages: [message(1, 'How deep?')],
+}
+const account = { accountId: 'ada', accountIncarnation: 'one' }
+
+beforeEach(async () => {
+  closePlace()
+  await page.viewport(1200, 800)
+})
+
+/** A platform with one project. `answer` comes first. */
+function showProject(role: 'owner' | 'member', answer: (line: string, body: unknown) => RequestResult | undefined) {
+  const world = createWorld()
+  const project = { id, name: 'Harbour', instructions: 'Measure.', updatedAt: '2026-03-10T09:00:00Z' }
+  const answers: Record<string, unknown> = {
+    '/api/projects': { projects: role === 'owner' ? [project] : [] },
+    [`/api/projects/${id}`]: { role, project },
+    [`/api/projects/${id}/people`]: { role, people },
+    [`/api/projects/${id}/room`]: timeline,
+    [`/api/projects/${id}/room/threads/${root}`]: { root: timeline.messages[0], replies: [reply] },
+    [`/api/projects/${id}/room/threads/${root}/reply-watch`]: {
+      watch: { actorId: null, revision: 0, matchedId: null },
+    },
+  }
+  world.answer = (line, { method, path, body }) => {
+    const own = answer(line, body)
+    if (own) return own
+    return method === 'GET' && path in answers ? ok(answers[path]) : path.startsWith('/api/') ? refusal(404) : undefined
+  }
+  const state = hostState({}, 'ada')
+  return showInWindow(<PlaceRouter />, {
+    world,
+    state: { ...state, account: { ...state.account, incarnation: 'one' } },
+  })
+}
+
+it('shows what somebody else has saved meanwhile, keeps the words, and saves them over it when asked again', async () => {
+  const newer = { id, name: 'Harbour', instructions: 'Measure twice.', updatedAt: '2026-03-10T10:00:00Z' }
+  const sent: unknown[] = []
+  showProject('owner', (line, body) => {
+    if (line === `PATCH /api/projects/${id}`) {
+      sent.push(body)
+      const isStale = (body as { expectedUpdatedAt: string }).expectedUpdatedAt !== newer.updatedAt
+      if (isStale) return refusal(409, 'project_changed', 'Somebody was quicker.')
+      return ok({ project: { ...newer, ...(body as object) } })
+    }
+    const isReadAgain = line === `GET /api/projects/${id}` && sent.length > 0
+    return isReadAgain ? ok({ role: 'owner', project: newer }) : undefined
+  })
+  openPlace({ kind: 'project', id })
+  await button('Edit instructions').click()
+  await userEvent.fill(page.getByRole('textbox', { name: 'Instructions' }), 'Measure once.')
+  await button('Save').click()
+  await expect.element(page.getByText(/Your text is still here. Somebody was quicker./)).toBeVisible()
+  await expect.element(page.getByText('Measure twice.')).toBeVisible()
+  await button('Save').click()
+  await expect.element(button('Edit instructions')).toBeVisible()
+  await expect.element(page.getByText('Measure once.')).toBeVisible()
+  expect(sent).toMatchObject([{ instructions: 'Measure once.' }, { instructions: 'Measure once.' }])
+})
+
+it('shows nothing more to whoever was sent away while they read, says so, and leads on', async () => {
+  let isIn = true
+  showProject('member', (line) => (isIn || !line.includes(id) ? undefined : refusal(404)))
+  openPlace({ kind: 'project', id, roomThread: root })
+  await expect.element(page.getByText('Nine metres')).toBeVisible()
+  isIn = false
+  await button('Heart').first().click()
+  await expect.element(page.getByText(/you are no longer a member/).first()).toBeVisible()
+  await expect.element(page.getByText('Nine metres')).not.toBeInTheDocument()
+  await button('Projects').click()
+  expect(PlaceOverlayStore.getState().place).toEqual({ kind: 'projects' })
+})
+
+it('goes back step by step: from the thread to the project, to all of them, and out', async () => {
+  showProject('member', () => undefined)
+  openPlace({ kind: 'project', id, roomThread: root })
+  await expect.element(button('Back')).toHaveFocus()
+  const kinds = []
+  for (const heading of ['Harbour', 'Projects', null]) {
+    await userEvent.keyboard('{Escape}')
+    if (heading) await expect.element(page.getByRole('heading', { level: 1, name: heading })).toHaveFocus()
+    else await expect.poll(() => PlaceOverlayStore.getState().place).toBeNull()
+    kinds.push(PlaceOverlayStore.getState().place)
+  }
+  expect(kinds).toEqual([{ kind: 'project', id }, { kind: 'projects' }, null])
+})
+
+test('a new project is sent only when all of it can be taken, and is there though its context isn’t', async () => {
+  const made = { project: { id, name: 'Harbour', threadCount: -3 } }
+  const fake = createFakeHost((_, line) => (line.endsWith('/notes') ? lost : ok(made)))
+  const wrong = [
+    ...[{ name: ' ' }, { name: 'n'.repeat(81) }, { name: 'n', goal: 'g'.repeat(281) }],
+    { name: 'n', context: 'c'.repeat(2001) },
+  ]
+  for (const one of wrong) {
+    expect(await createProject(fake.host, one)).toMatchObject({ ok: false, refusal: { code: 'invalid' } })
+  }
+  expect(fake.sent).toEqual([])
+  const given = {
+    name: ` ${'n'.repeat(80)} `,
+    goal: ' ',
+    context: 'Deep',
+    repository: { provider: 'github', repo: 'a/b' },
+  }
+  const answer = await createProject(fake.host, given, 'operation-one')
+  expect(answer).toMatchObject({ value: { contextSaved: false, project: { threadCount: 0, defaultMode: 'chat' } } })
+  expect(fake.sent[0]).toMatchObject({
+    operationKey: 'operation-one',
+    body: { name: 'n'.repeat(80), operationKey: 'operation-one', defaultRepoProvider: 'github', defaultRepo: 'a/b' },
+  })
+  expect(fake.sent[0]!.body).not.toHaveProperty('description')
+})
+
+test('one bad note costs nobody the others, and a role that isn’t known the whole project', async () => {
+  const project = { id, name: 'Harbour' }
+  const notes = [{ id: 'a', content: 'Deep' }, { id: 'b' }]
+  const read = async (role: string) =>
+    loadProject(createFakeHost(() => ok({ role, project, notes, threads: 7 })).host, id)
+  expect(await read('owner')).toMatchObject({ value: { notes: [{ id: 'a', kind: 'fact' }], threads: [] } })
+  expect(await read('viewer')).toMatchObject({ refusal: { code: 'unreadable' } })
+})
+
+test('what is about another room, thread or person is never shown', async () => {
+  const host = (body: object) => createFakeHost(() => ok(body)).host
+  const unreadable = { ok: false, refusal: { code: 'unreadable' } }
+  for (const other of [
+    { viewer: { kind: 'agent', ref: 'ada' } },
+    { viewer: { kind: 'user', ref: 'ben' } },
+    { messages: [reply] },
+    { workroomId: 'wr_other' },
+  ])
+    expect(await loadRoomTimeline(host({ ...timeline, ...other }), account, id), JSON.stringify(other)).toMatchObject(
+      unreadable,
+    )
+  const [first] = timeline.messages
+  expect(await loadRoomThread(host({ root: first, replies: [first] }), account, id, root)).toMatchObject(unreadable)
+  expect(await setRoomHeart(host({ message: reply }), account, id, root, true)).toMatchObject(unreadable)
+  expect(await setRoomHeart(host({ message: first }), account, id, root, true)).toMatchObject({ ok: true })
+})
+
+test('names work that is called alike by its place, and only what the chat’s agent does', () => {
+  const work = (digit: number, agentId = 'vuzez') => ({
+    target: { projectId: id, rootId: messageId(digit), runId: id, threadId: id, agentId },
+    ...{ title: 'Depth', updatedAt: null },
+  })
+  const labels = choicesFor([work(3), work(1, 'other'), work(2)], 'vuzez').map(({ label, target }) => [
+    ...[label, target.rootId.at(-1)],
+  ])
+  expect(labels).toEqual([
+    ['Depth (1)', '2'],
+    ['Depth (2)', '3'],
+  ])
+})
+
+test.each([
+  ['github', 'pier/site', 'fix/the quay', 'https://github.com/pier/site/tree/fix/the%20quay'],
+  ['github', 'pier/site', '', 'https://github.com/pier/site'],
+  ['github', 'pier/site/more', '', undefined],
+  ['other', 'pier/site', '', undefined],
+])('%s %s %s has the address %s', (defaultRepoProvider, defaultRepo, defaultBranch, address) => {
+  expect(repositoryAddress({ defaultRepoProvider, defaultRepo, defaultBranch })).toBe(address)
+})
