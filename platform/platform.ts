@@ -33,6 +33,7 @@ import { maintainerRoutes } from './maintainer/routes.ts'
 import { createModels } from './models/models.ts'
 import { createBriefs } from './projects/brief.ts'
 import { chatRoutes } from './projects/chats.ts'
+import { projectCommands } from './projects/commands.ts'
 import { createProjects } from './projects/projects.ts'
 import { roomRoutes } from './projects/rooms.ts'
 import { projectRoutes } from './projects/routes.ts'
@@ -133,7 +134,7 @@ export async function startPlatform({
     routes: [
       health,
       ...attempts.routes,
-      ...signInPages({ people, attempts, invitations: [organizations.invitations] }),
+      ...signInPages({ people, attempts, invitations: [organizations.invitations, projects.invitations] }),
       ...lookRoutes(look),
       ...accountRoutes({ store, people, organizations, sessions, clock }),
       ...accountWorkRoutes({ conversations, environments, computers, talk }),
@@ -151,6 +152,7 @@ export async function startPlatform({
       ...projectRoutes({ store, projects, clock }),
       ...roomRoutes({ store, projects }),
       ...chatRoutes({ store, projects }),
+      ...projectCommands({ store, people, projects }),
       ...organizationRoutes({ store, people, organizations, lookUp }),
     ],
   })

@@ -1,12 +1,12 @@
 /** Private chats elsewhere that belong to somebody, and the work of a project that each of them opens. */
 import { randomUUID } from 'node:crypto'
 import type { Person } from '#platform/account/people.ts'
-import { type Answer, type Asked, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import { type Answer, type Asked, notFound, ok, problem, type Route } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Projects } from './projects.ts'
 import { agentOfAll } from './rooms.ts'
 
-const channels = ['slack', 'telegram'] as const
+export const channels = ['slack', 'telegram'] as const
 type Channel = (typeof channels)[number]
 
 interface Link {
@@ -89,19 +89,6 @@ export function chatRoutes({ store, projects }: { store: Store; projects: Projec
             ...{ agentId: agentOfAll.id, agentName: agentOfAll.name },
           })),
         }),
-    },
-    {
-      // No page links a chat: that is done in the chat itself, and here by a command.
-      method: 'POST',
-      path: '/api/projects/{id}/chats',
-      handle({ person, params, body }) {
-        const channel = channels.find((one) => one === body.channel)
-        const actorId = text(body.actorId, 200)
-        if (projects.roleOf(params.id!, person) !== 'owner') return notFound
-        if (!channel || !actorId) return problem(422, 'invalid_chat')
-        const workspaceLabel = text(body.workspaceLabel, 200) ?? null
-        return ok({ linkId: addChatLink(store, person, params.id!, { channel, actorId, workspaceLabel }) })
-      },
     },
     ...channels.flatMap((channel) =>
       (['GET', 'PUT'] as const).map(

@@ -6,7 +6,15 @@ import { testCloud } from '#tests/helpers/cloud.ts'
 async function start(started = startPlatform()) {
   const platform = await started
   onTestFinished(() => platform.stop())
-  return async (name: string) => {
+  /** Makes what no page makes. */
+  const make = async (kind: string, body: object) => {
+    const headers = { 'content-type': 'application/json' }
+    const answer = await fetch(`${platform.url}/api/dev/${kind}`, {
+      ...{ method: 'POST', headers, body: JSON.stringify({ project: 'harbour', ...body }) },
+    })
+    return ((await answer.json()) as { id: string }).id
+  }
+  const person = async (name: string) => {
     const { accessToken } = await signInAs(name, platform.url)
     return async (method: string, path: string, body?: object) => {
       const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
@@ -15,9 +23,10 @@ async function start(started = startPlatform()) {
       return { status: answer.status, ...((await answer.json()) as any) }
     }
   }
+  return { person, make }
 }
 
-type Person = Awaited<ReturnType<Awaited<ReturnType<typeof start>>>>
+type Person = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['person']>>
 
 async function projectOf(owner: Person, ...others: [Person, string][]) {
   const { project } = await owner('POST', '/api/projects', { name: 'Harbour' })
@@ -31,7 +40,7 @@ async function projectOf(owner: Person, ...others: [Person, string][]) {
 }
 
 test('instructions, notes and what other conversations found reach the next turn, and no one outside', async () => {
-  const person = await start((await testCloud()).start())
+  const { person } = await start((await testCloud()).start())
   const [ada, ben] = [await person('Ada'), await person('Ben')]
   const { path, project } = await projectOf(ada)
   const begin = async (title: string) => {
@@ -79,12 +88,12 @@ test('instructions, notes and what other conversations found reach the next turn
 })
 
 test('people of a room: two hearts count, one reply is told once, and who is sent away reads nothing more', async () => {
-  const person = await start()
+  const { person, make } = await start()
   const [ada, ben, eva] = [await person('Ada'), await person('Ben'), await person('Eva')]
   const { path } = await projectOf(ada, [ben, 'ben'], [eva, 'eva'])
-  const say = async (who: Person, body: string, threadId?: string) =>
-    (await who('POST', `${path}/room/messages`, { body, threadId })).message.id as string
-  const root = await say(ada, 'How deep?')
+  const say = (by: string, text: string, thread?: string) => make('messages', { by, text, thread })
+  expect(await say('Zoe', 'Hello')).toBeUndefined()
+  const root = await say('Ada', 'How deep?')
   const thread = `${path}/room/threads/${root}`
 
   const love = (who: Person, present: boolean) =>
@@ -96,9 +105,9 @@ test('people of a room: two hearts count, one reply is told once, and who is sen
     ada('PUT', `${thread}/reply-watch`, { actorId, expectedRevision })
   expect(await watch('ben', 0)).toMatchObject({ watch: { actorId: 'ben', revision: 1, matchedId: null } })
   expect(await watch('eva', 0)).toMatchObject({ status: 409 })
-  await say(eva, 'Eight', root)
-  const reply = await say(ben, 'Nine', root)
-  await say(ben, 'Or ten', root)
+  await say('Eva', 'Eight', root)
+  const reply = await say('Ben', 'Nine', root)
+  await say('Ben', 'Or ten', root)
   expect((await ada('GET', `${thread}/reply-watch`)).watch).toEqual({ actorId: 'ben', revision: 2, matchedId: reply })
   const { notifications } = (await ada('GET', '/api/customer-operations')).customerOperations
   expect(notifications.map(({ metadata }: { metadata: { messageId: string } }) => metadata.messageId)).toEqual([reply])
@@ -112,17 +121,18 @@ test('people of a room: two hearts count, one reply is told once, and who is sen
 })
 
 test('a chat opens the work that its owner has chosen, and learns of a choice made elsewhere', async () => {
-  const person = await start()
+  const { person, make } = await start()
   const ada = await person('Ada')
   const { path, project } = await projectOf(ada)
   const { id: threadId } = await ada('POST', '/v1/threads', { title: 'Depth', projectId: project.id })
-  const { message } = await ada('POST', `${path}/room/messages`, { body: 'I measure.', conversation: threadId })
-  expect(message.author).toEqual({ kind: 'agent', ref: 'vuzez' })
-  const { linkId } = await ada('POST', `${path}/chats`, { channel: 'slack', actorId: 'ada' })
+  const rootId = await make('messages', { text: 'I measure.', session: threadId })
+  const [message] = (await ada('GET', `${path}/room`)).messages
+  expect(message).toMatchObject({ id: rootId, author: { kind: 'agent', ref: 'vuzez' } })
+  const linkId = await make('chats', { channel: 'slack', name: 'ada' })
   const work = `/api/integrations/channels/slack/connect/${linkId}/work`
   const { threads } = (await ada('GET', `${path}/room/sessions`)).sessions
-  const { run } = await ada('GET', `/api/runs/${threads[message.id]}`)
-  const target = { projectId: project.id, rootId: message.id, runId: run.id, threadId, agentId: run.agentId }
+  const { run } = await ada('GET', `/api/runs/${threads[rootId]}`)
+  const target = { projectId: project.id, rootId, runId: run.id, threadId, agentId: run.agentId }
   const choose = (previousSelectionId: string | null, configurationRevision: number, wanted: object | null) =>
     ada('PUT', work, { configurationRevision, previousSelectionId, target: wanted })
   const chosen = await choose(null, 1, target)

@@ -106,6 +106,23 @@ export function createProjects({ store, people, clock }: { store: Store; people:
   const invitationState = ({ status, expires_at }: ProjectInvitation) =>
     status === 'pending' && Date.parse(expires_at) <= clock.now() ? 'expired' : status
 
+  const invitationsTo = ({ email }: Person) =>
+    store
+      .all<ProjectInvitation>('select * from project_invitations where email = ? order by n', email.toLowerCase())
+      .filter((one) => invitationState(one) === 'pending')
+
+  /** False when it is for somebody else, or no longer good. */
+  function answer(id: string, person: Person, joins: boolean): boolean {
+    const invitation = store.get<ProjectInvitation>('select * from project_invitations where id = ?', id)
+    if (!invitation || invitation.email !== person.email.toLowerCase()) return false
+    // Whoever has joined with it may not have heard so, and asks again.
+    if (joins && invitation.status === 'accepted' && roleOf(invitation.project, person)) return true
+    if (invitationState(invitation) !== 'pending') return false
+    store.run('update project_invitations set status = ? where id = ?', joins ? 'accepted' : 'revoked', id)
+    if (joins) join(invitation.project, person.id, 'member')
+    return true
+  }
+
   return {
     now,
     load,
@@ -115,6 +132,24 @@ export function createProjects({ store, people, clock }: { store: Store; people:
     leave,
     join,
     invitationState,
+    /** By its id, or else the newest of that name. */
+    named: (name: string) =>
+      load(name) ??
+      read(
+        store.get(
+          "select json, updated_at from projects where json ->> '$.name' = ? collate nocase order by n desc limit 1",
+          name,
+        ),
+      ),
+    addFile(id: string, { name, mime, content }: { name: string; mime: string; content: string }): string {
+      const file = randomUUID()
+      const bytes = Buffer.from(content)
+      store.run(
+        'insert into project_files (id, project, name, mime, size, updated_at, content) values (?, ?, ?, ?, ?, ?, ?)',
+        ...[file, id, name, mime, bytes.length, now(), bytes.toString('base64')],
+      )
+      return file
+    },
     nameOf: (person: string) => people.find(person)?.name ?? person,
     add(owner: Pick<Person, 'id'>, fields: ProjectFields): Project {
       const id = randomUUID()
@@ -167,21 +202,16 @@ export function createProjects({ store, people, clock }: { store: Store; people:
       )
       return store.get<ProjectInvitation>('select * from project_invitations where id = ?', invitation)!
     },
-    invitationsTo: ({ email }: Person) =>
-      store
-        .all<ProjectInvitation>('select * from project_invitations where email = ? order by n', email.toLowerCase())
-        .filter((one) => invitationState(one) === 'pending'),
-    /** False when it is for somebody else, or no longer good. */
-    answer(id: string, person: Person, isAccepted: boolean): boolean {
-      const invitation = store.get<ProjectInvitation>('select * from project_invitations where id = ?', id)
-      if (!invitation || invitation.email !== person.email.toLowerCase()) return false
-      // Whoever has joined with it may not have heard so, and asks again.
-      if (isAccepted && invitation.status === 'accepted' && roleOf(invitation.project, person)) return true
-      if (invitationState(invitation) !== 'pending') return false
-      store.run('update project_invitations set status = ? where id = ?', ...[isAccepted ? 'accepted' : 'revoked', id])
-      if (isAccepted) join(invitation.project, person.id, 'member')
-      return true
+    invitationsTo,
+    /** For the page on which people answer. */
+    invitations: {
+      of: (person: Person) =>
+        invitationsTo(person).map(({ id, project, inviter }) => ({
+          ...{ id, into: load(project)!.name, as: 'member', by: people.find(inviter)?.name ?? null },
+        })),
+      answer: (id: string, person: Person, joins: boolean) => void answer(id, person, joins),
     },
+    answer,
     /** Their account ends. What they have said to others stays there. */
     forget(person: Person) {
       for (const { project, role } of store.all<{ project: string; role: ProjectRole }>(

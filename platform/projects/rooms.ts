@@ -1,7 +1,7 @@
 /** Each project has a room: people write there, and agents too, and whoever waits for an answer is told once. */
 import { randomUUID } from 'node:crypto'
 import type { Person } from '#platform/account/people.ts'
-import { type Answer, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import { type Answer, notFound, ok, problem, type Route } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Project, Projects } from './projects.ts'
 import { shownPeople, withinProject } from './routes.ts'
@@ -37,7 +37,6 @@ export const agentOfAll = { id: 'vuzez', name: 'Vuzez' }
 
 const heart = '\u2764\uFE0F'
 const atOnce = 20
-const longestMessage = 10_000
 const longestTitle = 140
 
 const roomOf = (project: string) => `wr_${project.replaceAll('-', '')}`
@@ -70,14 +69,18 @@ export function addMessage(store: Store, project: string, by: Pick<Person, 'id'>
   return id
 }
 
+const find = (store: Store, project: string, message: unknown) =>
+  store.get<RoomMessage>('select * from room_messages where id = ? and project = ?', String(message), project)
+
+/** A message that others can answer. */
+export function findRoot(store: Store, project: string, message: unknown): RoomMessage | undefined {
+  const found = find(store, project, message)
+  return found?.root === null ? found : undefined
+}
+
 export function roomRoutes({ store, projects }: { store: Store; projects: Projects }): Route[] {
   const within = withinProject(projects)
-  const messageOf = ({ id }: Project, message: unknown) =>
-    store.get<RoomMessage>('select * from room_messages where id = ? and project = ?', String(message), id)
-  const rootOf = (project: Project, message: unknown) => {
-    const found = messageOf(project, message)
-    return found?.root === null ? found : undefined
-  }
+  const rootOf = ({ id }: Project, message: unknown) => findRoot(store, id, message)
 
   function shown({ id, project, root, author_kind: kind, author, body, created_at: createdAt }: RoomMessage) {
     const hearts = store.all<{ person: string }>('select person from room_hearts where message = ?', id)
@@ -129,25 +132,10 @@ export function roomRoutes({ store, projects }: { store: Store; projects: Projec
       }),
     },
     {
-      // No page writes here: commands do.
-      method: 'POST',
-      path: '/api/projects/{id}/room/messages',
-      handle: within(({ person, body }, project) => {
-        const said = text(body.body, longestMessage)
-        const root = body.threadId === undefined ? null : rootOf(project, body.threadId)?.id
-        const conversation = text(body.conversation) ?? null
-        const isOwn = projects.conversationsOf(project.id, person).some(({ id }) => id === conversation)
-        if (root === undefined || (conversation !== null && !isOwn)) return notFound
-        if (said === undefined) return problem(422, 'invalid_message')
-        const id = addMessage(store, project.id, person, { body: said, root, conversation, at: projects.now() })
-        return ok({ message: shown(messageOf(project, id)!) })
-      }),
-    },
-    {
       method: 'POST',
       path: '/api/projects/{id}/room/messages/{message}/reactions',
       handle: within(({ person, body, params }, project) => {
-        const message = messageOf(project, params.message)
+        const message = find(store, project.id, params.message)
         if (!message) return notFound
         if (body.emoji !== heart || typeof body.present !== 'boolean') return problem(422, 'invalid_reaction')
         const change = body.present

@@ -14,7 +14,6 @@ const most: Record<keyof ProjectFields, number> = {
   defaultBranch: 256,
 }
 const longestNote = 2000
-const longestFile = 4 * 1024 * 1024
 
 /** A refusal that people read as it is. */
 const refuse = (status: number, code: string, message: string): Answer =>
@@ -201,22 +200,6 @@ export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): R
           ),
         }),
       ),
-    },
-    {
-      method: 'POST',
-      path: '/api/projects/{id}/files',
-      handle: within(({ body }, { id }) => {
-        const name = text(body.name)
-        const content = typeof body.text === 'string' ? Buffer.from(body.text) : null
-        if (!name || !content || content.length > longestFile) return problem(422, 'invalid_file')
-        const file = crypto.randomUUID()
-        store.run(
-          `insert into project_files (id, project, name, mime, size, updated_at, content) values (?, ?, ?, ?, ?, ?, ?)`,
-          ...[file, id, name, text(body.mime) ?? 'text/plain', content.length, projects.now()],
-          content.toString('base64'),
-        )
-        return ok({ file: { id: file, name } })
-      }),
     },
     {
       method: 'GET',

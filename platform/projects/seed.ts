@@ -24,11 +24,11 @@ export function seedProjects(store: Store, projects: Projects, now: number): voi
     })
     for (const person of [jonas, yuki]) projects.join(id, person.id, 'member')
     projects.addNote(id, 'fact', 'Customers send videos of 2 to 10 GB, mostly over mobile networks.')
-    const file = 'connection,seconds\ntrain,640\noffice,12\n'
-    store.run(
-      'insert into project_files (id, project, name, mime, size, updated_at, content) values (?, ?, ?, ?, ?, ?, ?)',
-      ...[randomUUID(), id, 'traces.csv', 'text/csv', file.length, ago(30), Buffer.from(file).toString('base64')],
-    )
+    projects.addFile(id, {
+      name: 'traces.csv',
+      mime: 'text/csv',
+      content: 'connection,seconds\ntrain,640\noffice,12\n',
+    })
     addProgram(store, id, {
       ...{ id: randomUUID(), name: 'Upload times, every Monday', status: 'enabled', reviewRequired: false },
       ...{ prompt: 'Measure how long an upload of 2 GB takes.', days: [1], hour: 7 },
