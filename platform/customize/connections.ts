@@ -2,7 +2,7 @@
  * The apps that an account is connected to. None of them needs anything secret, so nothing secret is kept. What was tested
  * is what its server said at that moment; whoever changes a connection names that moment.
  */
-import { randomBytes, randomUUID } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
 import type { AccountConnectorInstallation, AccountConnectorTool } from '#core/records/accountConnectors.ts'
 import type { Person } from '#platform/account/people.ts'
@@ -63,7 +63,7 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
     async add(person: Person, app: App, enabledScopes: string[]): Promise<Connection | null> {
       const { id: connectorId, label, manifest } = app
       const made: Connection = {
-        ...{ id: randomUUID(), connectorId, kind: manifest.kind, label, server: manifest.server, status: 'configured' },
+        ...{ id: `${connectorId}-${randomBytes(8).toString('hex')}`, connectorId, kind: manifest.kind, label, server: manifest.server, status: 'configured' },
         ...{ matchesCatalog: true, verificationRevision: newRevision(), enabledScopes, discoveredTools: [] },
         ...{ tools: manifest.tools, permissions: { default: 'ask', tools: {} }, credentialConfigured: false },
       }

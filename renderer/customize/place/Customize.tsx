@@ -27,6 +27,7 @@ import { customizePageHere, groupsHere, type PageGroup } from './groups.ts'
 import { NeedsYouButton } from './NeedsYouButton.tsx'
 import styles from './place.module.css'
 import { customizePages } from './pages.ts'
+import { ScopeSwitch, useScopeAccount, useScopeUpkeep } from './scope.tsx'
 import { TitleFocusContext, useTitleFocus } from './titleFocus.ts'
 
 export function Customize(): ReactNode {
@@ -42,6 +43,7 @@ export function Customize(): ReactNode {
     if (page !== asked) showCustomizePage(page, true)
   }, [page, asked])
   useEffect(() => listen(window, 'keydown', (event) => escapeToClose(event, isKeyTaken(), closeCustomize)), [])
+  useScopeUpkeep()
   const takeFocus = useTitleFocus(place, group?.id ?? '')
 
   return (
@@ -115,6 +117,7 @@ function GroupPages({ group, page }: { group: PageGroup; page: CustomizePage }) 
       aria-label={translate(group.label)}
       value={page}
       onValueChange={(next) => showCustomizePage(next as CustomizePage)}
+      aside={customizePages.some(({ id, account }) => id === page && account) && <ScopeSwitch />}
       items={group.pages.map((id) => ({
         value: id,
         label: translate(id === 'plugins' ? 'customize.plugins.all' : `customize.${id}`),
@@ -128,13 +131,16 @@ function PageBody({ page, label }: { page: CustomizePage; label: string }) {
   const host = useHost(({ state }) => state)
   const api = useHost(({ api }) => api)
   const answers = useAnsweringEngine(host)
+  const accountId = useScopeAccount()
   const line = customizePages.find(({ id }) => id === page)
   if (!line) return null
-  const { title, component: Page } = line
+  const { title, component: Page, account: AccountPage } = line
   return (
     <ScrollArea className={styles.scroller} viewportLabel={label}>
       <div className={styles.page}>
-        {isPluginsGroupPage(page) ? (
+        {accountId && AccountPage ? (
+          <AccountPage key={accountId} accountId={accountId} />
+        ) : isPluginsGroupPage(page) ? (
           <NeedsEngine
             {...{ host, api }}
             ready={answers}

@@ -12,9 +12,10 @@ import { Dialog, DialogBackdrop, DialogContent } from '#renderer/kit/dialog/dial
 import { ArrowLeftIcon } from '#renderer/kit/icons/icons.ts'
 import { ScrollArea } from '#renderer/kit/layout/scroll/ScrollArea.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import { focusedElement, giveFocus, hasLayoutBox } from '#renderer/shell/stores/elements.ts'
+import { giveFocus } from '#renderer/shell/stores/elements.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import styles from './detail.module.css'
+import { useWayBack } from './useWayBack.ts'
 
 export const DetailHostContext = createContext<HTMLElement | null>(null)
 
@@ -34,21 +35,6 @@ export function DetailSheet(props: DetailSheetProps): ReactNode {
   const wide = useLayout(({ wide }) => wide)
   if (!wide) return <Over {...props} />
   return host ? createPortal(<Beside {...props} />, host) : <Beside {...props} />
-}
-
-/** What had the focus when the sheet came has it again when that is gone. If it is gone too, one is at the title again. */
-function useWayBack() {
-  // Read while drawing: it still has it.
-  const opener = useRef(focusedElement())
-  useEffect(() => {
-    const { current } = opener
-    return () => {
-      requestAnimationFrame(() => {
-        if (focusedElement()) return
-        giveFocus(hasLayoutBox(current) ? current : document.querySelector<HTMLElement>('[data-customize-title]'))
-      })
-    }
-  }, [])
 }
 
 function Beside(props: DetailSheetProps) {

@@ -10,7 +10,14 @@ export interface CustomizePageLine {
   title: TextKey
   /** It begins with a `CustomizePageHeader`. Those about tools are drawn once the Engine answers. */
   component: ComponentType
+  /** What the person's account has of it. It needs no Engine. */
+  account?: ComponentType<{ accountId: string }>
 }
+
+const AccountConnectorsGate = lazyPart(
+  async () => (await import('#renderer/customize/account/AccountConnectorsPage.tsx')).AccountConnectorsPage,
+  PageSkeleton,
+)
 
 export const customizePages: readonly CustomizePageLine[] = [
   {
@@ -44,6 +51,10 @@ export const customizePages: readonly CustomizePageLine[] = [
       async () => (await import('#renderer/customize/plugins/page/PluginsPage.tsx')).PluginsPage,
       PageSkeleton,
     ),
+    account: lazyPart(
+      async () => (await import('#renderer/customize/account/SavedPluginsPage.tsx')).SavedPluginsPage,
+      PageSkeleton,
+    ),
   },
   {
     id: 'connectors',
@@ -52,6 +63,7 @@ export const customizePages: readonly CustomizePageLine[] = [
       async () => (await import('#renderer/customize/connectors/page/ConnectorsPage.tsx')).ConnectorsPage,
       PageSkeleton,
     ),
+    account: AccountConnectorsGate,
   },
   {
     id: 'skills',

@@ -8,7 +8,7 @@ interface RemovalDialogProps {
   open?: boolean
   title: string
   /** What goes along, and what stays. */
-  line: string
+  line?: string
   /** In place of "Remove". */
   label?: string
   /** It is being removed, and the dialog waits for that. */

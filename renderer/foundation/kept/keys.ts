@@ -127,6 +127,7 @@ export const choices = {
 
   // What the agent can use
   removedMarketplaces: { most: 100 },
+  'account.connector-oauth': { of: 'visit' },
 } as const satisfies Record<string, Choice>
 
 type Named<Name> = Name extends `${infer Start}*` ? `${Start}${string}` : Name

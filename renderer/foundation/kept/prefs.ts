@@ -37,7 +37,8 @@ export const prefKeys = (family: string): PrefKey[] =>
   allWindows.keys(PREF_PREFIX + family).map((key) => key.slice(PREF_PREFIX.length) as PrefKey)
 
 /** False when the browser didn't take the last change: it holds only until the page closes. */
-export const isPrefSaved = (key: PrefKey): boolean => !allWindows.isRefused(PREF_PREFIX + key)
+export const isPrefSaved = (key: PrefKey): boolean =>
+  !(choiceOf(key).of === 'visit' ? thisWindow : allWindows).isRefused(PREF_PREFIX + key)
 
 /** Reads, changes and writes in one step: never keep a choice to write it back later, another window may have changed it. */
 export function changePref(key: PrefKey, change: (text: string | null) => string | null): string | null {

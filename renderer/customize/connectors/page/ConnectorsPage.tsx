@@ -13,6 +13,7 @@ import {
 import { ConnectorDetail } from '#renderer/customize/connectors/detail/ConnectorDetail.tsx'
 import { createConnectorDeeds } from '#renderer/customize/connectors/detail/deeds.ts'
 import { ImportConnectorsDialog } from '#renderer/customize/connectors/external/ImportConnectorsDialog.tsx'
+import { McpRegistryButton } from '#renderer/customize/connectors/registry/McpRegistryButton.tsx'
 import { useWaitingTokens } from '#renderer/customize/connectors/settings/token.ts'
 import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHeader.tsx'
 import { ListSection } from '#renderer/customize/shared/ListSection.tsx'
@@ -78,7 +79,12 @@ export function ConnectorsPage(): ReactNode {
       <CustomizePageHeader
         title={translate('customize.connectors')}
         subtitle={translate('customize.connectors.subtitle')}
-        action={value && <AddConnectorMenu onHand={() => setDialog('hand')} onImport={() => setDialog('import')} />}
+        action={
+          <>
+            <McpRegistryButton onImported={value ? () => void refresh(false) : undefined} />
+            {value && <AddConnectorMenu onHand={() => setDialog('hand')} onImport={() => setDialog('import')} />}
+          </>
+        }
       />
       {blocked && !isRestarting && <Notice tone="warning">{translate('connectors.blocked')}</Notice>}
       {!value && !blocked && <Loading />}

@@ -16,12 +16,14 @@ const handsFocusToNext = handsFocusWithin('ul')
 interface PortableImportPanelProps {
   api: HostApi
   onChanged(): void
+  /** What it begins with. */
+  given?: string
   ref?: Ref<HTMLTextAreaElement>
 }
 
 /** Takes a setup that was written for another program, and shows what it would add before it does. */
-export function PortableImportPanel({ api, onChanged, ref }: PortableImportPanelProps): ReactNode {
-  const [text, setText] = useState('')
+export function PortableImportPanel({ api, onChanged, given = '', ref }: PortableImportPanelProps): ReactNode {
+  const [text, setText] = useState(given)
   const [rows, setRows] = useState<readonly PortableServerRow[]>([])
   const [added, setAdded] = useState<ReadonlySet<string>>(new Set())
   const [adding, setAdding] = useState<string | null>(null)

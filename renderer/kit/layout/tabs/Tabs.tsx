@@ -59,6 +59,8 @@ export interface TabsProps extends Omit<ComponentPropsWithoutRef<'div'>, 'defaul
   /** The arrows only move the focus: for panels that take a while. */
   manual?: boolean
   keepMounted?: boolean
+  /** Between the tabs and what they open: what holds for several of them. */
+  aside?: ReactNode
   className?: string
 }
 
@@ -69,6 +71,7 @@ export function Tabs({
   onValueChange,
   manual = false,
   keepMounted = false,
+  aside,
   className,
   ...props
 }: TabsProps): ReactNode {
@@ -112,6 +115,7 @@ export function Tabs({
           />
         ) : null}
       </TabsList>
+      {aside}
       {items.map((item) => (
         <TabsPanel key={item.value} value={item.value} keepMounted={keepMounted} className={styles.panel}>
           {item.panel}
