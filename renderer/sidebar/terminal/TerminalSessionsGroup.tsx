@@ -3,7 +3,6 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { SavedSession } from '#core/engine/fleet.ts'
 import { ask } from '#renderer/foundation/failure/ask.ts'
 import { resumeSavedSession } from '#renderer/foundation/fleet/client.ts'
-import { engineIdentity } from '#renderer/foundation/page/engineIdentity.ts'
 import { useLayoutAllows } from '#renderer/foundation/page/host.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
@@ -16,6 +15,7 @@ import { PreferredStopButton } from '#renderer/kit/button/StyledToolbar.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { SectionHeader } from '#renderer/sidebar/list/Section.tsx'
 import { sessionListStyles as list, sessionRowStyles as styles } from '#renderer/sidebar/styles.ts'
+import { checkEngineOwner, engineOwnerKey } from './owner.ts'
 
 interface GroupProps {
   shut: boolean
@@ -27,13 +27,8 @@ const [few, most] = [15, 50]
 
 export function TerminalSessionsGroup(props: GroupProps): ReactNode {
   const isAllowed = useLayoutAllows('terminal')
-  /** Null without an Engine. What is there belongs to one folder, Engine and person. */
-  const owner = useHost(({ state: { engine, workspace, account } }) => {
-    const { source, commit } = engineIdentity(engine)
-    const whose = [workspace, source, commit, account.signedIn, account.person?.id ?? null, account.incarnation]
-    return engine.state === 'ready' ? JSON.stringify(whose) : null
-  })
-  return isAllowed && owner !== null ? <Group key={owner} {...props} /> : null
+  const owner = useHost(({ state }) => (state.engine.state === 'ready' ? engineOwnerKey(state) : null))
+  return isAllowed && owner !== null ? <Group key={owner} owner={owner} {...props} /> : null
 }
 
 const isShown = ({ spawn_depth: depth, archived, message_count: count }: SavedSession) =>
@@ -42,7 +37,7 @@ const isShown = ({ spawn_depth: depth, archived, message_count: count }: SavedSe
 const titleOf = ({ id, title }: SavedSession) =>
   title && !isPlaceholderTitle(title) ? conversationTitle(null, { title, preview: null }) : id
 
-function Group({ shut, onToggle, onNavigate }: GroupProps) {
+function Group({ owner, shut, onToggle, onNavigate }: GroupProps & { owner: string }) {
   useLocale()
   const api = useHost(({ api }) => api)
   const folder = useHost(({ state }) => state.workspace)
@@ -79,10 +74,13 @@ function Group({ shut, onToggle, onNavigate }: GroupProps) {
     if (busy !== null) return
     const isAwaited = waiting()
     setBusy(id)
-    const result = await resumeSavedSession(api, folder, id)
+    const before = await checkEngineOwner(api, owner)
+    const result = before === 'owned' && isHere() ? await resumeSavedSession(api, folder, id) : null
+    const end = result ? await checkEngineOwner(api, owner) : before
     if (!isHere()) return
     setBusy(null)
-    if (!result.ok) {
+    if (end === 'changed') return
+    if (end === 'unreadable' || !result?.ok) {
       if (isAwaited()) toasts.add({ title: translate('sessions.terminal_failed') })
       return
     }
