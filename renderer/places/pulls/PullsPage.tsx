@@ -99,6 +99,7 @@ export function PullsPage(): ReactNode {
                 rows={shown.rowsOf.get(repository.id) ?? []}
                 isOwned={account !== null}
                 isFiltered={shown.isFiltered}
+                offersReviews={reviewAction !== null && repository.id !== primary?.id}
               />
             ))}
           </section>

@@ -20,6 +20,7 @@ import { openRoutines } from '#renderer/shell/stores/routines.ts'
 import { PullRequestRow } from './PullRequestRow.tsx'
 import type { PullsPage } from './pageState.ts'
 import styles from './pulls.module.css'
+import { ReviewSetupButton } from './reviews/ReviewSetupButton.tsx'
 import type { PullRow } from './shown.ts'
 import { problemText } from './words.ts'
 
@@ -62,6 +63,7 @@ interface RepositoryProps {
   isOwned: boolean
   isFiltered: boolean
   now: number
+  offersReviews: boolean
 }
 
 function labelOf({ name, root }: PullRequestRepository, isOwned: boolean): string {
@@ -71,7 +73,7 @@ function labelOf({ name, root }: PullRequestRepository, isOwned: boolean): strin
 
 export const RepositorySection = memo(function RepositorySection(props: RepositoryProps): ReactNode {
   useLocale()
-  const { page, repository, rows, isOwned, isFiltered, now } = props
+  const { page, repository, rows, isOwned, isFiltered, now, offersReviews } = props
   const { id, root, name, local, state, problem, page: next } = repository
   const label = labelOf(repository, isOwned)
   // What ails all of them is said once, above.
@@ -85,6 +87,7 @@ export const RepositorySection = memo(function RepositorySection(props: Reposito
       {!local && <Chip tone="muted">{translate('pulls.remote_badge')}</Chip>}
       <span className={styles.offers}>
         {maintained && <MaintainerButton of={maintained} />}
+        {offersReviews && local && !problem && <ReviewSetupButton page={page} repository={repository} isNamed />}
         {!local && HOST_CAN.folders && <Folders page={page} repository={repository} />}
       </span>
     </header>

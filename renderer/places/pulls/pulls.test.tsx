@@ -26,14 +26,19 @@ interface Lists {
   here?: PullRequestSummary[] | GhAnswer<PullRequestList>
   account?: GhAnswer<PullRequestList>
   worktrees?: Partial<Worktrees>
+  /** Another folder with a conversation. */
+  other?: string
+  more?: Partial<HostApi>
 }
 
-async function show({ here = [], account = listed([]), worktrees }: Lists) {
+async function show({ here = [], account = listed([]), worktrees, other, more }: Lists) {
   const openExternal = vi.fn(async () => {})
   const world = createWorld()
   world.thread('t', { title: 'Before', workspace: '/work' })
+  if (other) world.thread('o', { workspace: other })
   const host = {
     openExternal,
+    ...more,
     worktrees: worktreesHost({
       listAccountPullRequests: async () => account,
       listRepoPullRequests: async () => (Array.isArray(here) ? listed(here, { repo: 'ada/app' }) : here),
@@ -149,6 +154,20 @@ it('tells of a clone that failed, also whoever has left the page', async () => {
 it('leads to no place that isn’t there', async () => {
   openPlace({ kind: 'environments' })
   expect(PlaceOverlayStore.getState().place).toBeNull()
+})
+
+it('sets up reviews in the window’s repository, and leads into the others', async () => {
+  const openFolder = vi.fn(async () => true)
+  const listRepoPullRequests = async (root?: string | null) =>
+    listed([pull(1)], { repo: root === '/other' ? 'ada/other' : 'ada/app' })
+  const appInfo = async () => ({ reviewAction: 'harbor/review' }) as never
+  await show({ other: '/other', worktrees: { listRepoPullRequests }, more: { openFolder, appInfo } })
+  const buttons = page.getByRole('button', { name: /^Set up reviews/ })
+  await expect.poll(() => buttons.elements().map((one) => one.ariaLabel)).toEqual([null, 'Set up reviews · ada/other'])
+  await buttons.last().click()
+  await expect.element(page.getByText('Open ada/other as this window’s folder')).toBeVisible()
+  await page.getByRole('button', { name: 'Open folder' }).click()
+  expect(openFolder).toHaveBeenCalledExactlyOnceWith('/other')
 })
 
 it.each([

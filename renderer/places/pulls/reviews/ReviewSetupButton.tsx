@@ -37,12 +37,20 @@ const nameOf = ({ name, root }: PullRequestRepository) => name ?? pathBaseName(r
 interface ReviewSetupButtonProps {
   page: PullsPage
   repository: PullRequestRepository
+  /** Others like it stand on the page. */
+  isNamed?: boolean
 }
 
-export function ReviewSetupButton({ page, repository }: ReviewSetupButtonProps): ReactNode {
+export function ReviewSetupButton({ page, repository, isNamed }: ReviewSetupButtonProps): ReactNode {
+  const word = translate('pulls.review_init.open')
   return (
-    <Button variant="ghost" data-size="compact" onClick={() => page.store.setState({ reviewsOf: repository.id })}>
-      {translate('pulls.review_init.open')}
+    <Button
+      variant="ghost"
+      data-size="compact"
+      aria-label={isNamed ? translate('common.pair', { a: word, b: nameOf(repository) }) : undefined}
+      onClick={() => page.store.setState({ reviewsOf: repository.id })}
+    >
+      {word}
     </Button>
   )
 }
