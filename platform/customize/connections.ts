@@ -63,7 +63,8 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
     async add(person: Person, app: App, enabledScopes: string[]): Promise<Connection | null> {
       const { id: connectorId, label, manifest } = app
       const made: Connection = {
-        ...{ id: `${connectorId}-${randomBytes(8).toString('hex')}`, connectorId, kind: manifest.kind, label, server: manifest.server, status: 'configured' },
+        id: `${connectorId}-${randomBytes(8).toString('hex')}`,
+        ...{ connectorId, kind: manifest.kind, label, server: manifest.server, status: 'configured' },
         ...{ matchesCatalog: true, verificationRevision: newRevision(), enabledScopes, discoveredTools: [] },
         ...{ tools: manifest.tools, permissions: { default: 'ask', tools: {} }, credentialConfigured: false },
       }
