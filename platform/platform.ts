@@ -41,6 +41,7 @@ import { seedProjects } from './projects/seed.ts'
 import { lookUpInDns, type LookUp } from './organizations/domains.ts'
 import { createOrganizations } from './organizations/organizations.ts'
 import { organizationRoutes } from './organizations/routes.ts'
+import { createCopies } from './setups/copies.ts'
 import { setupRoutes } from './setups/routes.ts'
 import { createRuns } from './setups/runs.ts'
 import { createSetups } from './setups/setups.ts'
@@ -105,8 +106,9 @@ export async function startPlatform({
   const gitHttp = createGitHttp({ repositories, clock, personOf: sessions.personOf, origin, log })
   const environments = createEnvironments({ store, seal, now: conversations.now })
   const runs = createRuns({ store, now: conversations.now })
+  const copies = createCopies({ repositories, gitHttp, folder })
   const setups = createSetups({
-    ...{ store, people, clock, environments, repositories, gitHttp, runs, run, folder, log },
+    ...{ store, people, clock, environments, repositories, gitHttp, runs, copies, run, folder, log },
   })
   const computers = createComputers({ store, clock, launch, folder, furnish: setups.furnish, log })
   const { mayConnect } = organizations
@@ -143,7 +145,7 @@ export async function startPlatform({
       ...inviteRoutes({ store, conversations, clock }),
       ...files.routes,
       ...codeHostRoutes({ repositories }),
-      ...environmentRoutes({ environments, computers }),
+      ...environmentRoutes({ environments, computers, setups }),
       ...setupRoutes({ repositories, environments, runs, setups }),
       ...computerRoutes({ store, clock, environments, computers, talk }),
       ...models.routes,
@@ -160,7 +162,7 @@ export async function startPlatform({
     server.once('error', failed)
     server.listen(port, '127.0.0.1', done)
   })
-  const own = { workplace, computers, repositories, runs, projects }
+  const own = { workplace, computers, repositories, environments, setups, projects }
   const keepAccounts = endAccounts({ store, people, organizations, conversations, ...own, clock })
   talk.resume()
   async function stop() {

@@ -47,7 +47,7 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     const others = ['/api/environments', '/api/computers', tests, `${tests}/${run.id}`]
     return Promise.all([...paths, ...others].map((path) => told(ada, 'GET', path)))
   }
-  await expect.poll(async () => (await told(ada, 'GET', tests)).runs[0].state).toBe('succeeded')
+  await expect.poll(async () => JSON.stringify(await told(ada, 'GET', '/api/environments'))).toContain('"ready"')
   await expect.poll(async () => JSON.stringify(await adas())).toContain(`"detail":"${secret}"`)
   const before = await adas()
 

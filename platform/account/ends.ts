@@ -1,9 +1,10 @@
 /** Ends accounts whose time is over. All that was theirs alone goes with them; what they said to others stays there. */
 import { type Clock, onTheBeat } from '#core/clock.ts'
+import type { Environments } from '#platform/environments/environments.ts'
 import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Computers } from '#platform/computers/computers.ts'
 import type { Conversation, Conversations } from '#platform/conversations/conversations.ts'
-import type { Runs } from '#platform/setups/runs.ts'
+import type { Setups } from '#platform/setups/setups.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { People, Person } from './people.ts'
@@ -16,7 +17,8 @@ export interface AccountEndsNeeds {
   workplace: { remove(conversation: Conversation): void }
   computers: Computers
   repositories: Repositories
-  runs: Runs
+  environments: Environments
+  setups: Setups
   projects: { forget(person: Person): void }
   clock: Clock
 }
@@ -25,8 +27,19 @@ const hour = 3_600_000
 
 /** Answers how to stop looking. */
 export function endAccounts(needs: AccountEndsNeeds): () => void {
-  const { store, people, organizations, conversations, workplace, computers, repositories, projects, runs, clock } =
-    needs
+  const {
+    store,
+    people,
+    organizations,
+    conversations,
+    workplace,
+    computers,
+    repositories,
+    projects,
+    environments,
+    setups,
+    clock,
+  } = needs
 
   function end(person: Person) {
     const { id, email } = person
@@ -41,7 +54,7 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
     for (const table of ['sessions', 'files', 'repositories', 'saved_plugins', 'connections'])
       store.run(`delete from ${table} where person = ?`, id)
     organizations.forget(person)
-    runs.removeAllOf(person)
+    for (const environment of environments.allOf(person)) setups.forget(environment)
     store.run('delete from environments where owner = ?', id)
     store.afterwards(() => repositories.removeAllOf(person))
     store.run('delete from invites where inviter = ? or email = ?', id, email)

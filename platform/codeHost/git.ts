@@ -16,6 +16,8 @@ export const startGit = (args: readonly string[], environment: Readonly<Record<s
   spawn('git', [...gitOptions, ...gitWithoutCleaning, ...args], {
     env: {
       ...{ ...process.env, ...nowhereElse, ...gitEnvironment, ...gitNeverAsks },
+      // We look at them ourselves.
+      GIT_DEFAULT_REF_FORMAT: 'files',
       ...{ ...gitWithoutSettings, ...gitWithoutFetching, ...environment },
     },
     cwd: '/',

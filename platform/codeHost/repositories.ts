@@ -2,7 +2,7 @@
  * The code host: each person's repositories, as bare ones in the platform's folder. Everybody begins with a small one, and
  * whatever they push under their own name is there from then on.
  */
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRepository } from '#core/records/environments.ts'
 import type { Person } from '#platform/account/people.ts'
@@ -59,6 +59,15 @@ export function createRepositories(folder: string | null) {
       if (!all || !isRepository(repo) || !repo.startsWith(`${id}/`)) return null
       await makeOnce(repo)
       return repo
+    },
+    /** Of a branch, or of the one that it begins with; null when there is none. */
+    commitOf(repo: string, branch: string | null): string | null {
+      const look = (name: string) => {
+        const file = join(pathTo(repo), name)
+        return existsSync(file) ? readFileSync(file, 'utf8').trim() : ''
+      }
+      const ref = branch ? `refs/heads/${branch}` : look('HEAD').replace(/^ref: /, '')
+      return look(ref) || null
     },
     /** Names a branch that there is as the one to begin with, if the named one isn't there. */
     async settleHead(repo: string) {

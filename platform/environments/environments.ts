@@ -67,6 +67,9 @@ export function createEnvironments({ store, seal, now }: { store: Store; seal: S
           .map(read)
       })
     },
+    /** Also those that are archived. */
+    allOf: ({ id }: Pick<Person, 'id'>): Environment[] =>
+      store.all<Row>(`select ${columns} from environments where owner = ?`, id).map(read),
     isNamed: ({ id }: Person, name: string, except = '') =>
       store.get(
         'select 1 as some from environments where owner = ? and name = ? and archived = 0 and id <> ?',

@@ -1,6 +1,7 @@
 /** A person's environments as they see and change them. */
 import { availableParallelism, totalmem } from 'node:os'
 import type { Computers } from '#platform/computers/computers.ts'
+import type { Setups } from '#platform/setups/setups.ts'
 import { type Answer, type Asked, ifMatch, ok, problem, type Route } from '#platform/http/route.ts'
 import type { Environment, Environments } from './environments.ts'
 import { readEnvironmentForm, theSize } from './form.ts'
@@ -8,6 +9,7 @@ import { readEnvironmentForm, theSize } from './form.ts'
 export interface EnvironmentRoutesNeeds {
   environments: Environments
   computers: Computers
+  setups: Setups
 }
 
 const most = 50
@@ -19,20 +21,19 @@ const sizes = [
   },
 ]
 
-export function environmentRoutes({ environments, computers }: EnvironmentRoutesNeeds): Route[] {
-  const shown = ({ id, name, revision, repositories, script, variables, createdAt, updatedAt }: Environment) => ({
-    ...{ id, kind: 'environment', label: name, revision, size: theSize, sizes, repositories, setup: { script } },
-    variables: Object.entries(variables).map(([name, { secret, version }]) => ({
-      ...{ name, kind: secret ? 'secret' : 'env', set: true, version },
-    })),
-    ...{
-      network: { preset: 'open', domains: [] },
-      warmStart: { state: 'none' },
-      idleSleepMinutes: 10,
-      lifecycle: null,
-    },
-    ...{ actions: { save: { allowed: true }, testSetup: { allowed: true } }, createdAt, updatedAt },
-  })
+export function environmentRoutes({ environments, computers, setups }: EnvironmentRoutesNeeds): Route[] {
+  function shown(environment: Environment) {
+    const { id, name, revision, repositories, script, variables, createdAt, updatedAt } = environment
+    return {
+      ...{ id, kind: 'environment', label: name, revision, size: theSize, sizes, repositories, setup: { script } },
+      variables: Object.entries(variables).map(([name, { secret, version }]) => ({
+        ...{ name, kind: secret ? 'secret' : 'env', set: true, version },
+      })),
+      ...{ network: { preset: 'open', domains: [] }, warmStart: setups.outlook(environment), idleSleepMinutes: 10 },
+      ...{ actions: { save: { allowed: true }, testSetup: { allowed: setups.areOffered } }, lifecycle: null },
+      ...{ createdAt, updatedAt },
+    }
+  }
 
   /** What a form says, or what is wrong with it. */
   function readForm({ person, body }: Asked, own?: Environment) {
@@ -110,6 +111,7 @@ export function environmentRoutes({ environments, computers }: EnvironmentRoutes
         if (environment.is_default && !isOnly) return problem(409, 'environment_default_locked')
         const archived = environments.archive(environment)
         const own = computers.of(person).filter((computer) => computer.environment === environment.id)
+        setups.forget(environment)
         return Promise.all(own.map(({ id }) => computers.erase(id))).then(() => ok({ environment: shown(archived) }))
       }),
     },

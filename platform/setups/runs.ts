@@ -1,6 +1,6 @@
 /** Each time that a computer was set up, or tried: how it went, and what it wrote. */
 import { randomUUID } from 'node:crypto'
-import type { Person } from '#platform/account/people.ts'
+import type { Environment } from '#platform/environments/environments.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Line } from './log.ts'
 
@@ -81,10 +81,9 @@ export function createRuns({ store, now }: { store: Store; now(): string }) {
         'select n, text, stream from setup_lines where run = ? and n > ? order by n limit ?',
         ...[id, after, linesAPage],
       ),
-    removeAllOf({ id }: Pick<Person, 'id'>) {
-      const own = 'select id from setup_runs where environment in (select id from environments where owner = ?)'
-      store.run(`delete from setup_lines where run in (${own})`, id)
-      store.run(`delete from setup_runs where id in (${own})`, id)
+    removeAllOf({ id }: Pick<Environment, 'id'>) {
+      store.run('delete from setup_lines where run in (select id from setup_runs where environment = ?)', id)
+      store.run('delete from setup_runs where environment = ?', id)
     },
     /** Those that the platform left unfinished when it ended. */
     left: () =>

@@ -70,6 +70,23 @@ test('a script of 200 lines fails in line 120: its log says so, it is mended, an
     ])
   })
 
+  // The next one begins where this one began, until somebody pushes.
+  const next = async () => {
+    const { computerId } = await ada('POST', '/v1/threads', { computer: { environmentId: environment.id } })
+    expect(await ada('POST', `/api/computers/${computerId}/start`, {})).toEqual({ status: 200 })
+    const checkout = join(cloud.folder, 'computers', computerId, 'home/project/harbour-lights')
+    return [readFileSync(join(checkout, 'token'), 'utf8'), (await ada('GET', tests)).runs.length]
+  }
+  const outlook = async () => {
+    const { environments } = await ada('GET', '/api/environments')
+    return environments.find(({ id }: { id: string }) => id === environment.id).warmStart.state
+  }
+  expect([await outlook(), await next()]).toEqual(['ready', [`${secret}\n`, 3]])
+  const code = join(cloud.folder, 'repositories/ada/harbour-lights.git')
+  const commit = 'commit refs/heads/main\ncommitter A <a@b> 1 +0000\ndata 1\nx\nfrom refs/heads/main^0\n'
+  expect(await askGit(code, ['fast-import', '--quiet'], commit)).not.toBeNull()
+  expect([await outlook(), await next()]).toEqual(['stale', [`${secret}\n`, 4]])
+
   const kept = readdirSync(cloud.folder).filter((name) => name.startsWith('platform.db'))
   for (const name of kept) expect(readFileSync(join(cloud.folder, name), 'latin1')).not.toContain(secret)
 }, 60_000)

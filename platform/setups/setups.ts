@@ -2,8 +2,7 @@
  * Sets cloud computers up: fetches the repositories of their environment and runs its script, once, before their Engine
  * begins. A test does the same in a home that goes afterwards.
  */
-import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { gitEnvironment, gitNeverAsks, gitOptions, gitQuoted } from '#core/git/options.ts'
@@ -16,6 +15,7 @@ import type { RunTask } from '#platform/computers/sandbox.ts'
 import type { Environment, Environments } from '#platform/environments/environments.ts'
 import type { Setup } from '#platform/environments/form.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { Copies } from './copies.ts'
 import { createLog } from './log.ts'
 import type { Runs, SetupRun } from './runs.ts'
 
@@ -27,6 +27,7 @@ export interface SetupsNeeds {
   repositories: Repositories
   gitHttp: GitHttp
   runs: Runs
+  copies: Copies
   /** Null where no computer can be made. */
   run: RunTask | null
   folder: string | null
@@ -55,13 +56,14 @@ trap setup_ended EXIT
 const runScript = 'cd -- "$1" && bash -n "$0" && BASH_ENV=/setup/guard exec bash "$0"'
 
 export function createSetups(needs: SetupsNeeds) {
-  const { store, people, clock, environments, repositories, gitHttp, runs, run: runTask, folder, log: complain } = needs
+  const { store, people, clock, environments, repositories, gitHttp, runs, copies, folder } = needs
+  const { run: runTask, log: complain } = needs
   const underWay = new Map<AbortController, Promise<boolean>>()
   const tested = new Set<string>()
   const trials = folder && join(folder, 'setups')
   const now = () => new Date(clock.now()).toISOString()
 
-  if (trials) rmSync(trials, { recursive: true, force: true })
+  if (trials) copies.discard(trials)
   for (const run of runs.left()) runs.change(run, { state: 'failed', reason: 'It was cut off.', finishedAt: now() })
 
   const projectOf = (names: readonly string[]) =>
@@ -161,8 +163,32 @@ export function createSetups(needs: SetupsNeeds) {
     return done
   }
 
+  /** All of it is there, or nothing. */
+  async function make(environment: Environment, setup: Setup, home: string, end: AbortController): Promise<boolean> {
+    const unfinished = `${home}.new`
+    copies.discard(unfinished)
+    const print = copies.printOf(environment, setup)
+    if (!(await copies.take(environment, print, unfinished))) {
+      const run = runs.add(environment.id, environment.revision)
+      if (!(await begin({ run, environment, setup, home: unfinished }, end))) {
+        copies.discard(unfinished)
+        return false
+      }
+      await copies.keep(environment, print, unfinished)
+    }
+    if (!end.signal.aborted) renameSync(unfinished, home)
+    return !end.signal.aborted
+  }
+
   return {
     areOffered: runTask !== null && trials !== null,
+    /** How the next computer will begin. */
+    outlook(environment: Environment): { state: string; savedAt?: string; buildId?: string } {
+      const kept = copies.stateOf(environment)
+      const last = runs.of(environment.id)[0]?.state ?? 'succeeded'
+      if (kept.state === 'ready' || last === 'succeeded') return kept
+      return { state: last === 'running' ? 'building' : 'blocked' }
+    },
     isTesting: ({ id }: Environment) => tested.has(id),
     /** Tries a setup that may not be saved yet. Called within a write. */
     test(environment: Environment, setup: Setup, key: string | null): SetupRun {
@@ -170,9 +196,10 @@ export function createSetups(needs: SetupsNeeds) {
       const home = join(trials!, run.id)
       store.afterwards(async () => {
         tested.add(environment.id)
-        await begin({ run, environment, setup, home })
+        const print = copies.printOf(environment, setup)
+        if (await begin({ run, environment, setup, home })) await copies.keep(environment, print, home, true)
+        else copies.discard(home)
         tested.delete(environment.id)
-        await rm(home, { recursive: true, force: true })
       })
       return run
     },
@@ -180,26 +207,22 @@ export function createSetups(needs: SetupsNeeds) {
     async furnish(computer: Computer, home: string, end: AbortController): Promise<Furnished | null> {
       const environment = computer.environment && environments.load(computer.environment, { id: computer.owner })
       if (!environment) return { variables: {}, project: '' }
-      const { script } = environment
       const repositories = environment.repositories.map((one, at) =>
         at === 0 && computer.branch ? { ...one, branch: computer.branch } : one,
       )
+      const setup = { repositories, script: environment.script }
+      const isEmpty = repositories.length === 0 && !setup.script.trim()
+      if (!existsSync(home) && !isEmpty && !(await make(environment, setup, home, end))) return null
       const project = relative(CHECKOUTS_FOLDER, projectOf(repositories.map(({ repo }) => repo)))
-      if (!existsSync(home) && (repositories.length > 0 || script.trim())) {
-        const unfinished = `${home}.new`
-        rmSync(unfinished, { recursive: true, force: true })
-        const run = runs.add(environment.id, environment.revision)
-        const isDone = await begin({ run, environment, setup: { repositories, script }, home: unfinished }, end)
-        if (!isDone) {
-          await rm(unfinished, { recursive: true, force: true })
-          return null
-        }
-        renameSync(unfinished, home)
-      }
       const values = environments.valuesOf(environment)
       const hidden = values.filter(({ secret }) => secret).map(({ name }) => name)
       const variables = Object.fromEntries(values.map(({ name, value }) => [name, value]))
       return { project, variables: { ...variables, RIDAVUZ_HIDDEN_VARIABLES: hidden.join(',') } }
+    },
+    /** What there is of an environment that goes. */
+    forget(environment: Pick<Environment, 'id'>) {
+      runs.removeAllOf(environment)
+      store.afterwards(() => copies.remove(environment))
     },
     async close() {
       for (const end of underWay.keys()) end.abort()
