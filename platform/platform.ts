@@ -13,6 +13,7 @@ import { createSessions } from './account/sessions.ts'
 import { createGitHttp } from './codeHost/gitHttp.ts'
 import { createRepositories } from './codeHost/repositories.ts'
 import { codeHostRoutes } from './codeHost/routes.ts'
+import { createKeptArtifacts } from './artifacts/kept.ts'
 import { createComputers } from './computers/computers.ts'
 import { createFiles } from './computers/files.ts'
 import type { Launch } from './computers/machine.ts'
@@ -151,6 +152,7 @@ export async function startPlatform({
       ...models.routes,
       ...customize.routes,
       ...maintainerRoutes({ store, clock }),
+      ...createKeptArtifacts({ store, talk, log }),
       ...projectRoutes({ store, projects, clock }),
       ...roomRoutes({ store, projects }),
       ...chatRoutes({ store, projects }),

@@ -16,6 +16,8 @@ export interface EngineEvent {
   payload?: unknown
 }
 
+export const isDone = (answer: Told | null): answer is Told => answer !== null && answer.status < 300
+
 /** The record of a conversation, for all who take part: what its project tells the agent isn't meant for them. */
 export const withoutBrief = ({ system_prompt: _, ...record }: { system_prompt?: unknown }): object => record
 

@@ -5,7 +5,7 @@ import type { Conversation, Conversations, Role } from '#platform/conversations/
 import { type Answer, ok, problem, text } from '#platform/http/route.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { Store } from '#platform/store/store.ts'
-import { ask, type Told, withoutBrief } from './ask.ts'
+import { ask, isDone, type Told, withoutBrief } from './ask.ts'
 import type { Computers } from './computers.ts'
 import type { Files } from './files.ts'
 import type { Machine } from './machine.ts'
@@ -42,7 +42,6 @@ const refused = (answer: Told | null): Answer => {
   const { code = 'refused', message } = answer.body?.error ?? {}
   return { status: answer.status, body: { error: { code, message: message ?? code } } }
 }
-const isDone = (answer: Told | null): answer is Told => answer !== null && answer.status < 300
 
 export function createOperations({ store, conversations, computers, talk, files, organizations }: OperationsNeeds) {
   const answerFor = ({ id, computer }: Conversation, more: object = {}) =>

@@ -4,6 +4,7 @@
  * doubles anything when the other dies.
  */
 import { type Clock, pause } from '#core/clock.ts'
+import { createSignal } from '#core/signal.ts'
 import { type People, type Person, type Rights, rightsOf } from '#platform/account/people.ts'
 import { authorOf, type Conversations } from '#platform/conversations/conversations.ts'
 import type { Briefs } from '#platform/projects/brief.ts'
@@ -77,6 +78,7 @@ const isAboutAsk = /^(approval|user_input)\./
 const isEndOfItem = /^item\.(completed|failed|interrupted|canceled)$/
 
 export function createTalk({ store, people, clock, conversations, computers, prepare, briefs, log }: TalkNeeds) {
+  const ended = createSignal<[string]>()
   const under = new Map<string, Promise<void>>()
   const ends = new Map<string, AbortController>()
   /** Who waits to hear what became of a message, and why some were refused. */
@@ -213,7 +215,9 @@ export function createTalk({ store, people, clock, conversations, computers, pre
           // First who it is from: pages wait for that before they show a turn.
           if (event.event === 'turn.started') await under.get(id)
           take(id, event)
-          if (event.event === 'turn.completed') void hand(id)
+          if (event.event !== 'turn.completed') continue
+          ended.tell(id)
+          void hand(id)
         }
       } catch (error) {
         why = error instanceof Error ? error.message : String(error)
@@ -449,6 +453,7 @@ export function createTalk({ store, people, clock, conversations, computers, pre
   computers.onLost(resume)
 
   return {
+    onTurnEnded: ended.on,
     lineOf,
     wayTo,
     steer,

@@ -143,7 +143,15 @@ export function createConversations({ store, people, clock }: { store: Store; pe
     remove(id: string) {
       store.write(() => {
         const members = store.all<Member>('select person from members where conversation = ?', id)
-        for (const table of ['members', 'invites', 'envelopes', 'messages', 'files', 'project_answers'])
+        for (const table of [
+          'members',
+          'invites',
+          'envelopes',
+          'messages',
+          'files',
+          'project_answers',
+          'kept_artifacts',
+        ])
           store.run(`delete from ${table} where conversation = ?`, id)
         store.run('delete from conversations where id = ?', id)
         // Whoever asks for it again, under the same key, gets one that is there.

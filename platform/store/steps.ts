@@ -173,4 +173,11 @@ export const steps = [
     run text not null, n integer not null, stream text not null, text text not null, primary key (run, n)
   ) without rowid;
   `,
+  `
+  create table kept_artifacts (
+    id text primary key, conversation text not null, path text not null, size integer not null, changed_at text not null,
+    content text not null
+  );
+  create index kept_artifact on kept_artifacts (conversation);
+  `,
 ]
