@@ -158,6 +158,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       const [value, url] = values
       if (what === 'view') views.sights.hear(held.page, values)
       else if (what === 'key') shellKeys.tell(window, value as ShellKey)
+      // Of some changes of the focus the browser doesn't tell, but whoever is pressed has it.
+      else if (what === 'press' && !window.focused) inside.extension('() => focusMoved()').catch(() => {})
       else if (what === 'dark') life.sawDark(value as boolean)
       else if (what === 'refused') requests.refused(held, value as 'navigation' | 'window', url as string)
     })

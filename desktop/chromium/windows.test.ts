@@ -136,6 +136,21 @@ test('tells which window has the focus', async () => {
   await person('wmctrl', '-a', 'Second')
   await poll(() => desktop.shell.windows.focused).toBe(second)
   expect(heard).toEqual([true, false])
+
+  // Now and then the browser doesn't tell. A press in the window does.
+  const browser = await chromium.connectOverCDP(started.debugAddress!)
+  const [worker] = browser.contexts()[0]!.serviceWorkers()
+  await worker!.evaluate('chrome.windows.onFocusChanged.removeListener(focusMoved), looking.forEach(clearTimeout)')
+  try {
+    await person('wmctrl', '-a', 'First')
+    await poll(async () => {
+      await person('xdotool', 'key', 'Shift_L')
+      return desktop.shell.windows.focused
+    }).toBe(first)
+  } finally {
+    await worker!.evaluate('chrome.windows.onFocusChanged.addListener(focusMoved)')
+    await browser.close()
+  }
 })
 
 test('closes when nobody refuses, and asks all windows first', async () => {

@@ -9,7 +9,7 @@ export interface GestureNeeds {
 }
 
 /** A click on a window behind others brings it forward first, and we may hear of the click before that. */
-const focusPatience = 500
+const focusPatience = 2000
 
 export function createGestureGate({ clock, isAppUrl, updateIsHolding }: GestureNeeds) {
   async function hasFocus(window: ShellWindow) {

@@ -94,7 +94,7 @@ test('an agent gets this computer only from a person who asks for it in the wind
 
   await person.focuses(null)
   const behind = why(enable())
-  await world.shell.clock.advance(500)
+  await world.shell.clock.advance(2000)
   expect(await behind).toBe('Focus the window first.')
   // The click that brings it forward can be heard of before that.
   const first = why(enable())

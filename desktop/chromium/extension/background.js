@@ -17,7 +17,8 @@ async function look() {
   say('focus', windows.find(({ focused }) => focused)?.id ?? null)
 }
 const soon = [40, 200, 800]
-chrome.windows.onFocusChanged.addListener(() => lookForFocus(...soon, ...bubble()))
+globalThis.focusMoved = () => lookForFocus(...soon, ...bubble())
+chrome.windows.onFocusChanged.addListener(focusMoved)
 
 // For some seconds after a page has changed its size, a bubble says so. While it is there, nothing tells of the focus.
 let bubbleUntil = 0

@@ -1,13 +1,20 @@
 /** What only a page knows of the person: when they last pressed something, where they want a menu, if they like it dark. */
 import { afterPage, fieldOf } from './afterPage.ts'
 
+const tellEvery = 1000
+
 export function watchPerson(tell: (what: string, ...values: unknown[]) => void) {
   let press = Number.NEGATIVE_INFINITY
+  let told = press
   for (const type of ['pointerdown', 'keydown']) {
     window.addEventListener(
       type,
       (event) => {
-        if (event.isTrusted) press = performance.now()
+        if (!event.isTrusted) return
+        press = performance.now()
+        if (press - told < tellEvery) return
+        told = press
+        tell('press')
       },
       { capture: true, passive: true },
     )
