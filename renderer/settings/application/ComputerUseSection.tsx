@@ -10,11 +10,14 @@ import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { ComputerUseControls } from '#renderer/shell/pieces/ComputerUseControls.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import { type ComputerUse, isInControl, useComputerUse } from '#renderer/shell/stores/computerUse.ts'
 import styles from './computerUse.module.css'
+
+const handsFocusToSwitch = handsFocusWithin('section', '[role="switch"]')
 
 export function ComputerUseSection(): ReactNode {
   const use = useComputerUse()
@@ -35,7 +38,11 @@ export function ComputerUseSection(): ReactNode {
         <SettingRow
           id="computer_use_controls"
           label={translate('computer_use.controls.title')}
-          control={<ComputerUseControls {...use} />}
+          control={
+            <div ref={handsFocusToSwitch} className={styles.controls}>
+              <ComputerUseControls {...use} />
+            </div>
+          }
         />
       )}
     </SettingsSection>
@@ -78,22 +85,26 @@ function SwitchRow({ state, busy, run }: ComputerUse) {
         <Switch
           aria-label={name}
           checked={state?.enabled ?? false}
-          disabled={busy || !state?.available}
+          disabled={!state?.available}
+          // It keeps the focus meanwhile.
+          readOnly={busy}
           onCheckedChange={(enabled) => void run(({ setEnabled }) => setEnabled(enabled))}
         />
       }
       below={
         state?.error && (
-          <Notice
-            tone="warning"
-            announce={false}
-            title={state.error}
-            action={{
-              label: translate('actions.retry'),
-              onPress: () => void run(({ refresh }) => refresh()),
-              loading: busy,
-            }}
-          />
+          <div ref={handsFocusToSwitch}>
+            <Notice
+              tone="warning"
+              announce={false}
+              title={state.error}
+              action={{
+                label: translate('actions.retry'),
+                onPress: () => void run(({ refresh }) => refresh()),
+                loading: busy,
+              }}
+            />
+          </div>
         )
       }
     />

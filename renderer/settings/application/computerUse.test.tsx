@@ -42,6 +42,7 @@ test('an agent in control can be paused, resumed and stopped, also when it has n
   tell({ sessions: [] })
   await button('Resume').click()
   await expect.element(button('Stop')).not.toBeInTheDocument()
+  await expect.element(toggle).toHaveFocus()
   expect(asked).toEqual(['pause', 'resume'])
 })
 

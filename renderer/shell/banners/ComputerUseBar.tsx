@@ -63,12 +63,19 @@ function Question({ consent, busy, run }: QuestionProps) {
       closeLabel={deny}
       actions={
         <>
-          <Button variant="ghost" disabled={busy} data-computer-use-consent-deny="" onClick={() => answer(false)}>
+          <Button
+            variant="ghost"
+            disabled={busy}
+            focusableWhenDisabled
+            data-computer-use-consent-deny=""
+            onClick={() => answer(false)}
+          >
             {deny}
           </Button>
           <Button
             variant="primary"
             disabled={busy || !isArmed}
+            focusableWhenDisabled={isArmed}
             data-computer-use-consent-allow=""
             onClick={() => answer(true)}
           >
