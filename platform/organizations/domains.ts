@@ -48,7 +48,7 @@ export function createDomains(store: Store) {
     add: (organization: string, domain: string) =>
       store.run(
         'insert into organization_domains (organization, domain, proof) values (?, ?, ?)',
-        ...[organization, domain, `ridavuz-verify=${randomBytes(16).toString('hex')}`],
+        ...[organization, domain, `ridavuz-verify=${randomBytes(8).toString('hex')}`],
       ),
     verify: (organization: string, domain: string, at: string) =>
       store.run(

@@ -16,7 +16,9 @@ export interface PlatformRefusal {
   message: string | null
 }
 
-export type PlatformResult<Value> = { ok: true; value: Value } | { ok: false; refusal: PlatformRefusal }
+/** `etag`: the revision of what was read, where a change must name it. */
+export type PlatformResult<Value> =
+  { ok: true; value: Value; etag?: string | undefined } | { ok: false; refusal: PlatformRefusal }
 
 export type CallOptions = Pick<
   RequestEnvelope,
@@ -68,7 +70,7 @@ export async function platformCall<Schema extends z.ZodType>(
   if (!answer || !isDone(answer)) return { ok: false, refusal: readPlatformRefusal(answer) }
   const value = read(schema, answer.body ?? {})
   if (value === null) return { ok: false, refusal: { status: answer.status, code: 'unreadable', message: null } }
-  return { ok: true, value }
+  return { ok: true, value, ...(answer.etag && { etag: answer.etag }) }
 }
 
 /** There are no cloud computers for this person. */

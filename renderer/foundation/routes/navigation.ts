@@ -24,7 +24,7 @@ export function leaveDisallowedPlace(kind: HashRoute['kind'], isStillOpen: () =>
 }
 
 export type SettingsTarget =
-  string | (Pick<SettingsRoute, 'row' | 'project'> & { page: NonNullable<SettingsRoute['page']> })
+  string | (Pick<SettingsRoute, 'row' | 'project' | 'organization'> & { page: NonNullable<SettingsRoute['page']> })
 
 /** A page, an older name of one, or a page with what to show of it; what leads nowhere opens the settings as such. */
 export function openSettings(target?: SettingsTarget): void {
@@ -34,8 +34,8 @@ export function openSettings(target?: SettingsTarget): void {
 function settingsTarget(target: SettingsTarget | undefined): Omit<SettingsRoute, 'kind'> {
   if (target === undefined) return { page: null }
   if (typeof target === 'string') return settingsAlias(target) ?? { page: isSettingsPage(target) ? target : null }
-  const { page, row, project } = target
-  return { page, ...(row && { row }), ...(project && { project }) }
+  const { page, row, project, organization } = target
+  return { page, ...(row && { row }), ...(project && { project }), ...(organization && { organization }) }
 }
 
 let closer: (() => void) | null = null

@@ -19,6 +19,7 @@ import {
   Bot,
   Brain,
   Bug,
+  Building2,
   CalendarClock,
   Camera,
   CaseSensitive,
@@ -61,6 +62,7 @@ import {
   FolderPlus,
   FolderSearch,
   FoldVertical,
+  Gauge,
   GitBranch,
   GitCompare,
   GitFork,
@@ -82,6 +84,7 @@ import {
   ListFilter,
   LocateFixed,
   Lock,
+  LogIn,
   Map as MapGlyph,
   Maximize,
   MessageCircleQuestionMark,
@@ -113,6 +116,8 @@ import {
   RotateCcwSquare,
   RotateCw,
   Rows2,
+  Scale,
+  ScrollText,
   Search,
   Server,
   Settings,
@@ -189,6 +194,7 @@ export const CommandIcon = /* @__PURE__ */ icon(Command)
 export const ConnectorIcon = /* @__PURE__ */ icon(Plug)
 export const ConsoleIcon = /* @__PURE__ */ icon(SquareChevronRight)
 export const CopyIcon = /* @__PURE__ */ icon(Copy)
+export const DomainsIcon = /* @__PURE__ */ icon(LogIn)
 export const CustomizeIcon = /* @__PURE__ */ icon(SlidersHorizontal)
 export const DevToolsIcon = /* @__PURE__ */ icon(CodeXml)
 export const DownloadIcon = /* @__PURE__ */ icon(Download)
@@ -229,6 +235,7 @@ export const LightbulbIcon = /* @__PURE__ */ icon(Lightbulb)
 export const LinkIcon = /* @__PURE__ */ icon(Link)
 export const ListChecksIcon = /* @__PURE__ */ icon(ListChecks)
 export const LocateIcon = /* @__PURE__ */ icon(LocateFixed)
+export const LogIcon = /* @__PURE__ */ icon(ScrollText)
 export const LockIcon = /* @__PURE__ */ icon(Lock)
 export const MapIcon = /* @__PURE__ */ icon(MapGlyph)
 export const MaximizeIcon = /* @__PURE__ */ icon(Maximize)
@@ -240,6 +247,7 @@ export const ModelsIcon = /* @__PURE__ */ icon(Cpu)
 export const MonitorIcon = /* @__PURE__ */ icon(Monitor)
 export const MoonIcon = /* @__PURE__ */ icon(Moon)
 export const MoreIcon = /* @__PURE__ */ icon(Ellipsis)
+export const OrganizationIcon = /* @__PURE__ */ icon(Building2)
 export const OverviewIcon = /* @__PURE__ */ icon(LayoutList)
 export const PaletteIcon = /* @__PURE__ */ icon(Palette)
 export const PanelLeftIcon = /* @__PURE__ */ icon(PanelLeft, { onward: true })
@@ -254,6 +262,7 @@ export const PinIcon = /* @__PURE__ */ icon(Pin)
 export const PlayIcon = /* @__PURE__ */ icon(Play)
 export const PluginsIcon = /* @__PURE__ */ icon(Blocks)
 export const PlusIcon = /* @__PURE__ */ icon(Plus)
+export const PoliciesIcon = /* @__PURE__ */ icon(Scale)
 export const ProjectsIcon = /* @__PURE__ */ icon(FolderKanban)
 export const PointerIcon = /* @__PURE__ */ icon(MousePointer2)
 export const PullRequestIcon = /* @__PURE__ */ icon(GitPullRequest)
@@ -293,6 +302,7 @@ export const UndoIcon = /* @__PURE__ */ icon(Undo2)
 export const UnfoldIcon = /* @__PURE__ */ icon(UnfoldVertical)
 export const UnifiedIcon = /* @__PURE__ */ icon(Rows2)
 export const UnplugIcon = /* @__PURE__ */ icon(Unplug)
+export const UsageIcon = /* @__PURE__ */ icon(Gauge)
 export const VoiceIcon = /* @__PURE__ */ icon(AudioLines)
 export const WarningIcon = /* @__PURE__ */ icon(TriangleAlert)
 export const WhitespaceIcon = /* @__PURE__ */ icon(Pilcrow)

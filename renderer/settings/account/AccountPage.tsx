@@ -1,6 +1,7 @@
 /** Who the person is here, and what belongs to their account. */
 import type { ReactNode } from 'react'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
+import { OrgLockedSettings } from '#renderer/settings/organization/policies/OrgLockedSettings.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { RowsSection } from '#renderer/settings/window/RowsSection.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
@@ -15,11 +16,13 @@ export function AccountPage(): ReactNode {
   return (
     <>
       <RowsSection title="settings.section.profile" rows={{ sign_in: <ProfileRow /> }} />
+      {visible('sign_in') && <OrgLockedSettings page="account" />}
       {visible('cloud_environments') && (
         <SettingsSection>
           <CloudEnvironmentsRow />
         </SettingsSection>
       )}
+      {visible('sign_in') && <OrgLockedSettings page="environments" />}
       {signedIn && person && visible('data_privacy') && <DataPrivacySection key={person.id} person={person.id} />}
     </>
   )

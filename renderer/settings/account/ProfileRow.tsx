@@ -6,6 +6,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { useOrganization } from '#renderer/settings/organization/context.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
@@ -84,11 +85,14 @@ const Face = ({ person: { id, name, initials } }: { person: AccountPerson }) => 
   </Avatar>
 )
 
-const Name = ({ person: { name, org } }: { person: AccountPerson }) => (
-  <>
-    <bdi>{name}</bdi> {org && <small className={styles.org}>{org}</small>}
-  </>
-)
+function Name({ person: { name, org } }: { person: AccountPerson }) {
+  const known = useOrganization()?.organization.displayName ?? org
+  return (
+    <>
+      <bdi>{name}</bdi> {known && <small className={styles.org}>{known}</small>}
+    </>
+  )
+}
 
 /** It goes on in the browser, until the host says how it has ended. */
 function useSignIn() {

@@ -8,6 +8,7 @@ import { Switch } from '#renderer/kit/choice/Switch.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { OrgNotManagedNote } from '#renderer/settings/organization/policies/OrgLockedSettings.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
@@ -81,6 +82,7 @@ function SwitchRow({ state, busy, run }: ComputerUse) {
           </p>
         )
       }
+      origin={<OrgNotManagedNote />}
       control={
         <Switch
           aria-label={name}

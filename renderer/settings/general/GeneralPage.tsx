@@ -7,6 +7,7 @@ import { SchemaToggleRow, SettingsEngineGate } from '#renderer/settings/schemaRo
 import { schemaRowValue, useSchemaRow } from '#renderer/settings/schemaRows/schema.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { AdvancedRows, RowsSection } from '#renderer/settings/window/RowsSection.tsx'
+import { OrgLockedSettings } from '#renderer/settings/organization/policies/OrgLockedSettings.tsx'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { ArchiveIdleRow } from './ArchiveIdleRow.tsx'
 import { BranchPrefixRow } from './BranchPrefixRow.tsx'
@@ -54,6 +55,7 @@ export function GeneralPage(): ReactNode {
         }}
       />
       <RowsSection title="settings.section.agent" rows={{ plugins: <PluginsRow /> }} />
+      {visible('plugins') && <OrgLockedSettings page="tools" />}
       <WebSearchSection />
       <RowsSection title="settings.section.workspaces" rows={{ branch_prefix: <BranchPrefixRow /> }} />
       <AdvancedRows rows={['auto_compact', ...(compacts ? ['auto_compact_threshold_percent'] : [])]}>

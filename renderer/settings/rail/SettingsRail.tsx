@@ -2,14 +2,29 @@
 import { type ReactNode, type RefObject, useState } from 'react'
 import { formatKeyBinding, keyBindingKeyNames } from '#core/keys/chords.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import type { OrganizationPageId } from '#renderer/foundation/routes/settingsPages.ts'
 import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input, InputClear, InputGroup } from '#renderer/kit/field/Input.tsx'
-import { ChevronDownIcon, ChevronUpIcon, CloseIcon, FolderIcon, SearchIcon } from '#renderer/kit/icons/icons.ts'
+import {
+  ChevronDownIcon,
+  ChevronUpIcon,
+  CloseIcon,
+  DomainsIcon,
+  FolderIcon,
+  type Icon,
+  LogIcon,
+  OrganizationIcon,
+  PeopleIcon,
+  PoliciesIcon,
+  SearchIcon,
+  UsageIcon,
+} from '#renderer/kit/icons/icons.ts'
 import { CountTicker, formatCount } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import type { SettingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
+import { useOrganization } from '#renderer/settings/organization/context.ts'
 import type { SettingsGoal } from '#renderer/settings/window/context.ts'
 import type { SettingsProject } from '#renderer/settings/window/projects.ts'
 import { FeedbackTrigger } from '#renderer/shell/feedback/FeedbackTrigger.tsx'
@@ -23,7 +38,7 @@ interface SettingsRailProps {
   onQueryChange(query: string): void
   searchRef: RefObject<HTMLInputElement | null>
   pages: readonly SettingsPage[]
-  current: SettingsPage['id'] | null
+  current: SettingsPage['id'] | OrganizationPageId | null
   /** How many rows of each page the search has found; null without a search. */
   counts: ReadonlyMap<string, number> | null
   projects: readonly SettingsProject[]
@@ -32,11 +47,21 @@ interface SettingsRailProps {
   onGo(goal: SettingsGoal): void
 }
 
+const organizationPages = [
+  ['org-overview', OrganizationIcon],
+  ['org-members', PeopleIcon],
+  ['org-sign-in', DomainsIcon],
+  ['org-policies', PoliciesIcon],
+  ['org-audit', LogIcon],
+  ['org-usage', UsageIcon],
+] as const satisfies [OrganizationPageId, Icon][]
+
 /** So many are listed before the others are asked for. */
 const fewProjects = 3
 
 export function SettingsRail({ pages, current, counts, projects, project, onGo, ...search }: SettingsRailProps) {
   const [showsAll, setShowsAll] = useState(false)
+  const organization = useOrganization()?.organization
   const ofPage = ({ id, icon: Icon }: SettingsPage) => (
     <RailRow
       key={id}
@@ -85,6 +110,21 @@ export function SettingsRail({ pages, current, counts, projects, project, onGo, 
           <section data-settings-rail-group="unassigned">
             <h2>{translate('settings.section.not_in_project')}</h2>
             {ofPage(unassigned)}
+          </section>
+        )}
+        {organization && (
+          <section data-settings-rail-group="organization">
+            <h2 className="cut">{organization.displayName}</h2>
+            {organizationPages.map(([page, Icon]) => (
+              <RailRow
+                key={page}
+                icon={<Icon />}
+                name={translate(`org.page.${page}`)}
+                isCurrent={page === current}
+                data-settings-nav={page}
+                onClick={() => onGo({ page, organization: organization.id })}
+              />
+            ))}
           </section>
         )}
       </div>

@@ -4,10 +4,14 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { EngineConfig, SettingsSchemaRow } from '#core/engine/settings.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { Providers } from '#renderer/foundation/engine/providers.ts'
+import type { OrganizationPageId } from '#renderer/foundation/routes/settingsPages.ts'
 import type { SettingsPage } from '#renderer/settings/catalogue/settingsPage.ts'
 
 /** A page, or a row of one. */
-export type SettingsGoal = SettingsPage['id'] | { page: SettingsPage['id']; row?: string; project?: string }
+export type SettingsGoal =
+  | SettingsPage['id']
+  | { page: SettingsPage['id']; row?: string; project?: string }
+  | { page: OrganizationPageId; organization?: string }
 
 export interface SettingsWindow {
   api: HostApi

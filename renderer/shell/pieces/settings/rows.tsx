@@ -63,7 +63,7 @@ export function SettingRow(props: SettingRowProps): ReactNode {
         <div className={styles.control}>
           {locked && (
             <span className={styles.hint} data-set-by="">
-              {translate('org.set_by', { org: locked })}
+              <span className={styles.setBy}>{translate('org.set_by', { org: locked })}</span>
               <LockIcon size={14} />
             </span>
           )}
