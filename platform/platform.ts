@@ -37,6 +37,8 @@ import { chatRoutes } from './projects/chats.ts'
 import { projectCommands } from './projects/commands.ts'
 import { createProjects } from './projects/projects.ts'
 import { roomRoutes } from './projects/rooms.ts'
+import { createPlacements } from './placements/placements.ts'
+import { placementRoutes } from './placements/routes.ts'
 import { projectRoutes } from './projects/routes.ts'
 import { seedProjects } from './projects/seed.ts'
 import { lookUpInDns, type LookUp } from './organizations/domains.ts'
@@ -119,6 +121,9 @@ export async function startPlatform({
   seedProjects(store, projects, clock.now())
   const briefs = createBriefs({ store, projects })
   const talk = createTalk({ store, people, clock, conversations, computers, prepare, briefs, log })
+  const placements = createPlacements({
+    ...{ store, people, clock, conversations, environments, computers, talk, repositories, gitHttp, log },
+  })
   const files = createFiles({ store, conversations, computers })
   const operations = createOperations({ store, conversations, computers, talk, files, organizations })
   const workplace = createWorkplace({ environments, computers, talk, operations })
@@ -149,6 +154,7 @@ export async function startPlatform({
       ...environmentRoutes({ environments, computers, setups }),
       ...setupRoutes({ repositories, environments, runs, setups }),
       ...computerRoutes({ store, clock, environments, computers, talk }),
+      ...placementRoutes({ placements, conversations, environments, computers, talk }),
       ...models.routes,
       ...customize.routes,
       ...maintainerRoutes({ store, clock }),
@@ -167,11 +173,12 @@ export async function startPlatform({
   const own = { workplace, computers, repositories, environments, setups, projects }
   const keepAccounts = endAccounts({ store, people, organizations, conversations, ...own, clock })
   talk.resume()
+  placements.resume()
   async function stop() {
     keepAccounts()
     const closed = new Promise((done) => server.close(done))
     server.closeAllConnections()
-    await Promise.all([closed, setups.close(), computers.close(), models.stop()])
+    await Promise.all([closed, placements.close(), setups.close(), computers.close(), models.stop()])
     await talk.close()
     store.close()
   }

@@ -1,7 +1,7 @@
 /** What the host asks about the person's account. Pages can't: the host alone holds the Engine's token. */
 import { type Clock, systemClock } from '#core/clock.ts'
 import { type Answer, fields, ok, problem, type Route, text } from '#engine/http/route.ts'
-import { type AccountStatus, createAccount } from './account.ts'
+import { type Account, type AccountStatus, createAccount } from './account.ts'
 import type { Box } from './box.ts'
 import { platformOrigin } from './platform.ts'
 
@@ -14,17 +14,17 @@ export interface AccountRoutesNeeds {
   clock?: Clock
 }
 
-export function accountRoutes({ environment, folder, box, log, clock = systemClock }: AccountRoutesNeeds): Route[] {
-  const platform = () => platformOrigin(environment.RIDAVUZ_PLATFORM_FILE || environment.RIDAVUZ_CONFIG_PATH)
-  const account = createAccount({
-    clock,
-    fetch,
-    box,
-    folder,
+/** Its person is whoever has signed in with this profile, in any Engine. */
+export const openAccount = ({ environment, folder, box, log, clock = systemClock }: AccountRoutesNeeds): Account =>
+  createAccount({
+    ...{ clock, fetch, box, folder, log },
     profile: (environment.RIDAVUZ_PROFILE || environment.BRELLUM_PROFILE)?.trim() || 'default',
-    platform,
-    log,
+    platform: () => platformOrigin(environment.RIDAVUZ_PLATFORM_FILE || environment.RIDAVUZ_CONFIG_PATH),
   })
+
+export function accountRoutes(needs: AccountRoutesNeeds): Route[] {
+  const { log } = needs
+  const account = openAccount(needs)
   const revisionIn = (body: unknown) => text(fields(body).expectedRevision) ?? ''
   const answer = (status: AccountStatus | null, more: object = {}): Answer =>
     status ? ok({ ...status, ...more }) : problem(409, 'account_changed', 'The account has changed meanwhile.')

@@ -33,6 +33,7 @@ import type { Catalog } from '#engine/models/route.ts'
 import { createThinker, type Thinker } from '#engine/models/thinker.ts'
 import type { Posture, StandingRule } from '#engine/records.ts'
 import type { Schedule, ScheduleNeeds } from '#engine/schedule/schedule.ts'
+import type { PlacementNeeds } from '#engine/placement/placement.ts'
 import { openSettingsFile, type SettingsFile } from '#engine/settings/file.ts'
 import { configRoutes } from '#engine/settings/routes.ts'
 import { createSettings } from '#engine/settings/settings.ts'
@@ -82,6 +83,12 @@ export interface AppServerNeeds {
   profiles?: Pick<Profiles, 'find'>
   /** Makes whoever begins what is to run by itself. */
   schedule?(given: Pick<ScheduleNeeds, 'store' | 'runner' | 'catalog' | 'settings'>): Schedule
+  /** Makes whoever moves conversations to the cloud and back. `begin` goes on with what others have left. */
+  placement?(given: Pick<PlacementNeeds, 'store' | 'runner' | 'catalog' | 'settings'>): {
+    routes: Route[]
+    begin(): void
+    stop(): void
+  }
   commit: string | null
   /** Runs what the person has started. */
   jobs: Pick<JobsNeeds, 'run' | 'commands'> & Pick<JobRoutesNeeds, 'isTrusted' | 'commands'>
@@ -171,6 +178,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   const post = createPost({ store, clock, runner, catalog, log })
   needs.missionsMade?.({ missions, post, store })
   const schedule = needs.schedule?.({ store, runner, catalog, settings })
+  const placement = needs.placement?.({ store, runner, catalog, settings })
   const takeover = createTakeover({ store, clock, log })
   const closing = new AbortController()
   // Each open stream listens.
@@ -209,6 +217,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
       ...missionStreams({ store, clock, closing: closing.signal }),
       ...missionRoutes({ store, clock, missions, workspace: needs.workspace, profiles: needs.profiles }),
       ...(schedule?.routes ?? []),
+      ...(placement?.routes ?? []),
       ...commandRoutes({ ...(needs.slash && { more: needs.slash }), workspace: needs.workspace, threadFolder }),
       ...threadRoutes({
         store,
@@ -260,6 +269,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   const closeSocket = openPrivateSocket({
     ...{ server, log, runtime: needs.runtime, workspace: needs.workspace, id: store.alive.id },
   })
+  placement?.begin()
   readOlder({ store, clock, signal: closing.signal }).catch((error) =>
     log(`Older conversations aren’t all found by their words yet: ${String(error)}`),
   )
@@ -267,6 +277,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
   async function stop() {
     closeSocket()
     schedule?.stop()
+    placement?.stop()
     missions.rest()
     await Promise.all([runner.stop(), jobs.stop()])
     closing.abort()

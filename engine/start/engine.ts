@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { systemClock } from '#core/clock.ts'
 import { redactSecrets } from '#core/secrets/redact.ts'
 import { createBox } from '#engine/account/box.ts'
-import { accountRoutes } from '#engine/account/routes.ts'
+import { accountRoutes, openAccount } from '#engine/account/routes.ts'
 import { createLocalAgent } from '#engine/agent/agent.ts'
 import type { Turn } from '#engine/agent/provider.ts'
 import { createKeeper } from '#engine/changes/keeper.ts'
@@ -31,6 +31,10 @@ import type { Missions } from '#engine/missions/missions.ts'
 import { profileRoutes } from '#engine/missions/profileRoutes.ts'
 import { createProfiles } from '#engine/missions/profiles.ts'
 import { createAgentTool, createReports, createWorkerTools } from '#engine/missions/tools.ts'
+import { createPlacement, newFoldersIn } from '#engine/placement/placement.ts'
+import { createAskPlatform } from '#engine/placement/platform.ts'
+import { cloudPlacementRoutes, placementRoutes } from '#engine/placement/routes.ts'
+import { createHaulage } from '#engine/placement/work.ts'
 import { createPlugins } from '#engine/plugins/plugins.ts'
 import { pluginRoutes } from '#engine/plugins/routes.ts'
 import { createRoutineTools, createRunTools, makeRoutine } from '#engine/schedule/tools.ts'
@@ -50,6 +54,7 @@ import { createRenewal } from '#engine/tools/renewal.ts'
 import { createToolbox } from '#engine/tools/toolbox.ts'
 import { gitRoutes } from '#engine/workspace/gitRoutes.ts'
 import { workspaceRoutes } from '#engine/workspace/routes.ts'
+import { homeFolder } from '#engine/workspace/own.ts'
 import { createRuleFile } from '#engine/workspace/ruleFile.ts'
 import { voiceRoutes } from '#engine/voice/routes.ts'
 import { createVoice } from '#engine/voice/voice.ts'
@@ -60,7 +65,8 @@ import { runEngine } from './run.ts'
 import { createTurnTools } from './turnTools.ts'
 
 await runEngine(({ keys, runtime, workspace, log }) => {
-  const { forTurns, hasTools } = createTurnTools({ inCloud: process.env.RIDAVUZ_PLACE === 'cloud' })
+  const inCloud = process.env.RIDAVUZ_PLACE === 'cloud'
+  const { forTurns, hasTools } = createTurnTools({ inCloud })
   const settings = createSettings(join(runtime, 'settings'))
   const allowsCommands = () => settings.value('allow_shell') === 'true'
   const workspaces = createWorkspaces({
@@ -182,6 +188,17 @@ await runEngine(({ keys, runtime, workspace, log }) => {
         ...{ ...given, clock: systemClock, workspace, hooks: hooks.listening, isTrusted: workspaces.isTrusted, log },
         ...{ git: workspaces.git, fenceFor: (folder) => enterFenced(workspaces, folder, 'ask'), restoreFolder },
       })),
+    placement(given) {
+      const haulage = createHaulage({ workspaces, worktrees })
+      const nothing = { begin() {}, stop() {} }
+      if (inCloud) return { ...nothing, routes: cloudPlacementRoutes({ ...given, clock: systemClock, haulage }) }
+      const platform = createAskPlatform(openAccount({ environment: process.env, folder: account, box, log }))
+      const placements = createPlacement({
+        ...{ ...given, clock: systemClock, platform, haulage, folder: workspace, log },
+        newFolders: newFoldersIn(homeFolder(process.env)),
+      })
+      return { routes: placementRoutes(placements), begin: placements.resume, stop: placements.stop }
+    },
     crew(given) {
       const about = { ...given, clock: systemClock, souls: workspaces.souls, workspace }
       const crew = createCrew(about)

@@ -31,6 +31,7 @@
  * missions    work that several agents do side by side. `thread` is the conversation that it belongs to, once it has begun;
  *             those of its workers name that as their `leader`. `runner` is the Engine that hands out its tasks.
  * mail        what agents write to each other. `thread` is the conversation that gets it.
+ * moves       conversations that are on their way to the cloud or back, or live there. See engine/threads/whereabouts.ts.
  * engines     whoever runs turns. Whether one lives is told by its lock alone, see alive.ts.
  */
 export const steps = [
@@ -151,5 +152,8 @@ create table pools (n integer primary key, route text not null unique, json text
 `,
   `
 create index threads_helping on threads (updated_at) where leader is not null;
+`,
+  `
+create table moves (n integer primary key, thread text not null unique, id text not null, kind text not null, json text not null);
 `,
 ]

@@ -7,6 +7,7 @@ import { saveItem } from './items.ts'
 import { cut } from './cut.ts'
 import { loadThread, saveThread, setRunning } from './threads.ts'
 import { saveTurn } from './turns.ts'
+import { isBound } from './whereabouts.ts'
 
 export interface Message {
   prompt: string
@@ -52,7 +53,7 @@ export function beginTurn(
   at: string,
 ): TurnRecord | null {
   const thread = loadThread(sql, threadId)
-  if (!thread) return null
+  if (!thread || isBound(sql, threadId)) return null
   const id = newId('turn')
   const makesRoom = 'makeRoom' in given
   const item = makesRoom ? null : messageItem(id, given, at)

@@ -8,6 +8,7 @@ import { type ItemRow, readItem } from './items.ts'
 import { everything, fits, limitFor, planFor, type Size, shorten } from './shorten.ts'
 import { loadThread } from './threads.ts'
 import { turnsOf } from './turns.ts'
+import { isElsewhere } from './whereabouts.ts'
 
 /** Up to here, in characters, a conversation goes out whole. Pages read every one that they show at once. */
 const usual = 7_000_000
@@ -17,7 +18,7 @@ const most = 28_000_000
 /** The conversation as a page loads it. `latest_seq` fits it exactly when all is read in one transaction. */
 export function readSnapshot(sql: Sql, id: string): ThreadSnapshot | null {
   const found = loadThread(sql, id)
-  if (!found) return null
+  if (!found || isElsewhere(sql, id)) return null
   const thread = withPosture(sql, found)
   const asks = openAsks(sql, id)
   const helpers = askedByHelpers(sql, id)

@@ -72,6 +72,8 @@ export function listThreads(sql: Sql, { limit, archived = false, ids, search }: 
     // Who works for another one is found by its name alone.
     ...(ids ? [] : ['leader is null']),
     ...(ids ? [`id in (${ids.map(() => '?').join(', ')})`] : []),
+    // Those that live elsewhere are listed by whoever has them.
+    "not exists (select 1 from moves where moves.thread = threads.id and moves.kind in ('away', 'in'))",
     ...words.map(({ test }) => test),
   ]
   const find = (when: string) => {

@@ -43,6 +43,8 @@ export interface Deed {
   sends?: boolean
   /** What it must know of the repository's settings where none of them count, as a file has them. */
   settings?(): Promise<string>
+  /** Joins its environment, in a folder that the person trusts. */
+  environment?: Readonly<Record<string, string>>
 }
 
 const timeLimit = 30_000
@@ -114,13 +116,21 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
    * Has git do something for the person, outside the sandbox, where their keys and sign-ins are. Without trust nothing
    * runs that the folder names: no hook, no filter, no program of its settings.
    */
-  async function act(folder: string, args: readonly string[], { hooks, sends, settings }: Deed = {}): Promise<Said> {
+  async function act(
+    folder: string,
+    args: readonly string[],
+    { hooks, sends, settings, environment }: Deed = {},
+  ): Promise<Said> {
     const limits = { limit: longest, outputLimit: 256 * 1024 * 1024 }
     if (await isTrusted(folder)) {
       const place = await placeOf(folder)
       if (typeof place === 'string') return failed(place)
       const options = [...(hooks ? gitOptionsWithHooks : gitOptions), ...(await gitPlaces.optionsIn(place))]
-      return start(folder, args, { environment: { ...gitNeverAsks, ...theirWords }, ...limits, options })
+      return start(folder, args, {
+        environment: { ...gitNeverAsks, ...theirWords, ...environment },
+        ...limits,
+        options,
+      })
     }
     const work = (place: Record<string, string>) => {
       // Only the person's own settings know how they sign in. What the folder calls a remote may be a program.

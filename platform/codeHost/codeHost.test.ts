@@ -6,7 +6,7 @@ import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { startPlatform } from '#platform/platform.ts'
 import { callerFor, signInAs } from '#platform/testing/person.ts'
-import { gitKey } from './gitHttp.ts'
+import { gitKey } from '#core/git/key.ts'
 
 const run = promisify(execFile)
 

@@ -14,6 +14,8 @@ interface Pass {
   owner: Pick<Person, 'id'>
   repositories: readonly string[]
   until: number
+  /** It can be pushed to as well. */
+  writes: boolean
 }
 
 export interface GitHttpNeeds {
@@ -48,7 +50,7 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
     const pass = passes.get(key)
     if (pass) {
       const isIn = pass.until > clock.elapsed() && pass.repositories.includes(repo)
-      return isIn && !writes ? repositories.find(repo, pass.owner) : null
+      return isIn && (pass.writes || !writes) ? repositories.find(repo, pass.owner) : null
     }
     const person = personOf(key)
     if (!person) return undefined
@@ -112,10 +114,10 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
 
   return {
     addressOf: (repo: string) => `${origin()}/git/${repo}.git`,
-    /** Opens some of a person's repositories to whoever shows it, to fetch from. Answers the pass and how to end it. */
-    lend(owner: Pick<Person, 'id'>, names: readonly string[], ms: number) {
+    /** Opens some of a person's repositories to whoever shows it, to fetch from, or to push to as well. Answers the pass and how to end it. */
+    lend(owner: Pick<Person, 'id'>, names: readonly string[], ms: number, writes = false) {
       const key = `${platformTokenPrefix}_key_${randomBytes(32).toString('base64url')}`
-      passes.set(key, { owner, repositories: names, until: clock.elapsed() + ms })
+      passes.set(key, { owner, repositories: names, until: clock.elapsed() + ms, writes })
       return { key, end: () => void passes.delete(key) }
     },
     /** Null when it is no business of git's. */
@@ -125,12 +127,3 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
     },
   }
 }
-
-/** Joins the environment of a git that shows this key. It is no argument, so no list of processes shows it. */
-export const gitKey = (address: string, key: string): Record<string, string> => ({
-  // Whatever stands between this computer and others isn't asked.
-  no_proxy: new URL(address).hostname,
-  GIT_CONFIG_COUNT: '1',
-  GIT_CONFIG_KEY_0: `http.${address}.extraHeader`,
-  GIT_CONFIG_VALUE_0: `Authorization: Bearer ${key}`,
-})

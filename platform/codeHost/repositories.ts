@@ -48,8 +48,10 @@ export function createRepositories(folder: string | null) {
   return {
     pathTo,
     async of(owner: Owner): Promise<string[]> {
-      if (all && named(owner).length === 0) await makeOnce(`${owner.id}/${firstName}`, firstCommit())
-      return named(owner)
+      if (all && !named(owner).some((name) => !name.includes('/.')))
+        await makeOnce(`${owner.id}/${firstName}`, firstCommit())
+      // Those that begin so are on their way somewhere.
+      return named(owner).filter((name) => !name.includes('/.'))
     },
     /** As it is written there: letters may be large or small. Null when this person has none of that name. */
     find: (repo: string, owner: Owner): string | null =>
@@ -75,6 +77,9 @@ export function createRepositories(folder: string | null) {
       if ((await askGit(path, ['rev-parse', '--verify', '--quiet', 'HEAD'])) !== null) return
       const branches = await askGit(path, ['for-each-ref', '--count=1', '--format=%(refname)', 'refs/heads/'])
       if (branches?.trim()) await askGit(path, ['symbolic-ref', 'HEAD', branches.trim()])
+    },
+    remove(repo: string) {
+      if (all) rmSync(pathTo(repo), { recursive: true, force: true })
     },
     removeAllOf({ id }: Owner) {
       if (all) rmSync(join(all, id), { recursive: true, force: true })

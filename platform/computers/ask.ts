@@ -35,13 +35,14 @@ export async function ask(
   path: string,
   body?: unknown,
   revision?: string,
+  patience = patienceMs,
 ): Promise<Told | null> {
   try {
     const answer = await fetch(machine.url + path, {
       method,
       headers: { ...headersFor(machine), ...(revision !== undefined && { 'if-match': `"${revision}"` }) },
       ...(body !== undefined && { body: JSON.stringify(body) }),
-      signal: AbortSignal.timeout(patienceMs),
+      signal: AbortSignal.timeout(patience),
     })
     return { status: answer.status, body: await answer.json().catch(() => null) }
   } catch {

@@ -496,6 +496,11 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       if (now?.state === 'new') store.write(() => announce(now))
       return now?.state === 'dropped' && answer ? { kind: 'refused', answer } : { kind: 'waits' }
     },
+    /** It came to its computer with all that was said before. */
+    join(id: string) {
+      const machine = computers.machine(conversations.load(id)?.computer ?? '')
+      if (machine) void begin(id, machine).then(() => hand(id))
+    },
     /** The owner has chosen other rights. */
     bind(owner: Person) {
       for (const { id, role } of conversations.of(owner)) if (role === 'owner') void inTurn(id, () => bind(id))

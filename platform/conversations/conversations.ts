@@ -109,8 +109,9 @@ export function createConversations({ store, people, clock }: { store: Store; pe
       const type = member === by.id ? 'member.left' : 'member.removed'
       changePeople(id, by, { type, userId: member }, { to: member, reason: 'removed' })
     },
-    begin(owner: Person, { title, computer }: Pick<Conversation, 'title' | 'computer'>): string {
-      const id = randomUUID()
+    /** One that was begun elsewhere keeps its id. */
+    begin(owner: Person, given: Pick<Conversation, 'title' | 'computer'> & { id?: string }): string {
+      const { title, computer, id = randomUUID() } = given
       store.write(() => {
         store.run(
           "insert into conversations (id, title, preview, updated_at, computer) values (?, ?, '', ?, ?)",

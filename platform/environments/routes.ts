@@ -71,7 +71,7 @@ export function environmentRoutes({ environments, computers, setups }: Environme
         const own = environments.of(person)
         return ok({
           defaultEnvironmentId: own.find(({ is_default }) => is_default)?.id ?? null,
-          placement: { available: false },
+          placement: { available: true },
           vms: [],
           environments: own.map(shown),
         })

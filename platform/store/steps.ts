@@ -180,4 +180,12 @@ export const steps = [
   );
   create index kept_artifact on kept_artifacts (conversation);
   `,
+  `
+  create table placements (
+    n integer primary key, id text not null unique, person text not null, thread text not null, state text not null,
+    json text not null
+  );
+  create index placement_thread on placements (thread);
+  create index placement_person on placements (person);
+  `,
 ]

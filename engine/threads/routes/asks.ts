@@ -22,6 +22,7 @@ import { helpersOf, leaderOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { isBound } from '#engine/threads/whereabouts.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
 
 type Approval = Extract<Ask, { kind: 'approval' }>
@@ -42,7 +43,8 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
     }
     addEvents(sql, ask.thread, events, now(clock))
   }
-  const isWaiting = (sql: Sql, ask: Ask) => !ask.turn || runningIn(sql, ask.thread)?.turn === ask.turn
+  const isWaiting = (sql: Sql, ask: Ask) =>
+    !isBound(sql, ask.thread) && (!ask.turn || runningIn(sql, ask.thread)?.turn === ask.turn)
 
   const decide = (sql: Writing, ask: Approval, { author, ...decision }: Given, grant: Grant | null) => {
     const payload = {

@@ -14,7 +14,8 @@ import { keyOf, once } from '#engine/threads/operations.ts'
 import { requestStop } from '#engine/threads/stop.ts'
 import { loadThread, runningIn, saveThread } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { noTurn, now, refuseMessage, type ThreadNeeds, turnOver } from './needs.ts'
+import { isBound } from '#engine/threads/whereabouts.ts'
+import { noTurn, now, onItsWay, refuseMessage, type ThreadNeeds, turnOver } from './needs.ts'
 import { turnBody } from './turns.ts'
 
 /** Words that come back to the person stand in one event twice. */
@@ -40,6 +41,7 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
           const thread = loadThread(sql, id)
           if (!thread || !loadTurn(sql, id, turn)) return noTurn()
           const running = findRunning(sql, id, turn)
+          if (isBound(sql, id)) return onItsWay()
           if (!running || running.stopping) return turnOver()
           const at = now(clock)
           const by = author && { author }

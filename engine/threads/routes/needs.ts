@@ -76,5 +76,7 @@ export async function restoreFolderOf(
 }
 
 export const noThread = () => problem(404, 'thread_not_found', 'This conversation no longer exists.')
+/** It moves to another computer, or lives there already. */
+export const onItsWay = () => problem(409, 'thread_moving', 'This session is moving to another computer.')
 export const noTurn = () => problem(404, 'turn_not_found', 'This conversation has no such turn.')
 export const turnOver = () => problem(409, 'turn_not_running', 'This turn has already ended.')

@@ -10,7 +10,8 @@ import { findOperation, keyOf, once } from '#engine/threads/operations.ts'
 import { startTurn } from '#engine/threads/startTurn.ts'
 import { loadThread, runningIn } from '#engine/threads/threads.ts'
 import { loadTurn } from '#engine/threads/turns.ts'
-import { noThread, now, refuseMessage, refuseWhenFull, restoreFolderOf, type ThreadNeeds } from './needs.ts'
+import { isBound } from '#engine/threads/whereabouts.ts'
+import { noThread, now, onItsWay, refuseMessage, refuseWhenFull, restoreFolderOf, type ThreadNeeds } from './needs.ts'
 
 const pictures = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 const mostPictures = 10
@@ -79,6 +80,7 @@ export function turnRoutes({ store, clock, runner, catalog, hooks, restoreFolder
         once(sql, 'turn', key, id, () => {
           const thread = loadThread(sql, id)
           if (!thread) return noThread()
+          if (isBound(sql, id)) return onItsWay()
           if (runningIn(sql, id)) return problem(409, 'thread_running', 'This conversation is still working.')
           const workspace = findFolder(thread.workspace)
           if (workspace === false) return noFolder

@@ -31,6 +31,7 @@ import { memoryLines } from './memory.ts'
 import { modeLines } from './modes.ts'
 import { osselLines } from './ossels.ts'
 import { permissionLines } from './permissions.ts'
+import { placementLines } from './placements.ts'
 import { planLines } from './plan.ts'
 import { featureLines, marketplaceLines, pluginIndexLines, pluginLines } from './plugins.ts'
 import { profileLines } from './profiles.ts'
@@ -82,6 +83,7 @@ export const engineLines = {
   ...operationLines,
   ...osselLines,
   ...permissionLines,
+  ...placementLines,
   ...planLines,
   ...pluginIndexLines,
   ...pluginLines,
