@@ -113,10 +113,12 @@ export async function startPlatform({
   const setups = createSetups({
     ...{ store, people, clock, environments, repositories, gitHttp, runs, copies, run, folder, log },
   })
-  const computers = createComputers({ store, clock, launch, folder, furnish: setups.furnish, log })
   const { mayConnect } = organizations
-  const customize = createCustomize({ store, clock, marketplace, shops, mayConnect, reach, log })
+  const customize = createCustomize({ store, clock, marketplace, shops, origin, mayConnect, reach, log })
   const prepare = customize.bringConnectors
+  const computers = createComputers({
+    ...{ store, clock, launch: launch && customize.handOutKeys(launch), folder, furnish: setups.furnish, log },
+  })
   const projects = createProjects({ store, people, clock })
   seedProjects(store, projects, clock.now())
   const briefs = createBriefs({ store, projects })

@@ -3,22 +3,35 @@ import { ask } from '#platform/computers/ask.ts'
 import type { Machine } from '#platform/computers/machine.ts'
 import type { Person } from '#platform/account/people.ts'
 import type { App } from './apps.ts'
+import { type CartAccess, cartKeyVariable } from './cartAccess.ts'
+import { cartServerPath } from './cartServer.ts'
 import type { Connections } from './connections.ts'
 
 interface Served {
   name: string
   url: string | null
   enabled_tools?: string[]
+  bearer_token_env_var?: string
 }
 
 const path = '/v1/apps/mcp/servers'
 
+export interface CloudConnectorsNeeds {
+  apps: readonly App[]
+  connections: Connections
+  access: CartAccess
+  /** Of this platform. */
+  origin(): string
+}
+
 /** Answers whether the words may go there now. */
-export function createCloudConnectors(apps: readonly App[], connections: Connections) {
+export function createCloudConnectors({ apps, connections, access, origin }: CloudConnectorsNeeds) {
   return async function bringConnectors(machine: Machine, person: Person | null): Promise<boolean> {
-    const wanted: Served[] = (person ? connections.usableBy(person) : []).flatMap(({ app, tools }) => {
-      const { server } = app.manifest
-      return server ? [{ name: app.id, url: server.url, enabled_tools: tools }] : []
+    const usable = person ? connections.usableBy(person) : []
+    access.speaks(machine, usable.find(({ app }) => app.manifest.kind === 'service')?.connection ?? null)
+    const wanted = usable.map(({ app: { id: name, manifest }, tools: enabled_tools }): Served => {
+      if (manifest.server) return { name, url: manifest.server.url, enabled_tools }
+      return { name, url: origin() + cartServerPath, enabled_tools, bearer_token_env_var: cartKeyVariable }
     })
     const list = await ask(machine, 'GET', path)
     if (!list || list.status >= 500) return false

@@ -84,7 +84,11 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
         return next
       })
     },
-    remove: ({ id }: Connection) => store.run('delete from connections where id = ?', id),
+    /** With the carts that were proposed through it. */
+    remove({ id }: Connection) {
+      store.run('delete from carts where connection = ?', id)
+      store.run('delete from connections where id = ?', id)
+    },
     /** What the agent can use when this person speaks with it, and which tools of it. */
     usableBy: (person: Person) =>
       apps.flatMap((app) => {

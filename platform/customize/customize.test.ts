@@ -5,6 +5,7 @@ import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
 import { expect, onTestFinished, test } from 'vitest'
 import type { McpServer as ListedServer } from '#core/engine/connectors.ts'
 import { AccountPluginsAnswer } from '#core/records/accountConnectors.ts'
+import { CartDraftsAnswer, CartOutput } from '#core/records/carts.ts'
 import { RegistryPage } from '#core/records/mcpRegistry.ts'
 import { SavedPluginsAnswer } from '#core/records/savedPlugins.ts'
 import { ask } from '#platform/computers/ask.ts'
@@ -86,7 +87,7 @@ test('a connector is tested when it comes, changed by whoever knows how it stand
   const world = services()
   const cloud = await testCloud('engine/start/engine.ts')
   let computer: Machine
-  const launch: Launch = async (disk) => (computer = await cloud.launch(disk))
+  const launch: Launch = async (disk, variables) => (computer = await cloud.launch(disk, variables))
   const platform = await cloud.start({ reach: world.reach, launch, log() {} })
   const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
   const apps = async () => AccountPluginsAnswer.parse(await ada('GET', '/api/plugins')).plugins
@@ -135,4 +136,50 @@ test('the registry is searched by name', async () => {
   const found = async (search: string) =>
     RegistryPage.parse(await ada('GET', `/api/plugins/mcp-registry?search=${search}`)).entries.map(({ title }) => title)
   expect([await found('CONTEXT7'), await found('nothing like it')]).toEqual([['Context7'], []])
+})
+
+test('an agent in the cloud proposes a cart, and the shop is asked once the person has allowed just that one', async () => {
+  const asked: string[] = []
+  const reach = async (address: string | URL | Request) => {
+    asked.push(String(address))
+    return Response.json(asked.length === 1 ? { currency: 'EUR' } : { name: 'Green tea', price: 1250 })
+  }
+  const cloud = await testCloud('engine/start/engine.ts')
+  let computer: Machine
+  const launch: Launch = async (disk, variables) => (computer = await cloud.launch(disk, variables))
+  const platform = await cloud.start({ reach, launch, shops: 'shops.test', log() {} })
+  const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
+  const { installation } = await ada('POST', installations, {
+    ...{ ...connecting, catalogId: 'shop-cart', enabledScopes: ['catalog:read'] },
+  })
+  expect(asked).toEqual([])
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  await ada('POST', `/v1/threads/${id}/computer`, {
+    operation: { kind: 'turn', request: { prompt: 'hello', operation_key: 'one' } },
+  })
+  const listed = await ask(computer!, 'GET', '/v1/apps/mcp/tools?connect=true')
+  expect(listed?.body.tools).toMatchObject([{ server: 'shop-cart', name: 'prepare_cart' }])
+  const propose = (shop: string) =>
+    ask(computer, 'POST', '/v1/apps/mcp/servers/shop-cart/tools/call', {
+      tool: 'prepare_cart',
+      arguments: { shop, lines: [{ variantId: 'gid://shopify/ProductVariant/7', quantity: 2 }] },
+    })
+  await propose('tea.evil.test')
+  await propose('tea.shops.test')
+
+  const path = `/api/plugins/shop-cart/${installation.id}/drafts`
+  const drafts = async () => CartDraftsAnswer.parse(await ada('GET', path)).drafts
+  const [draft, ...others] = await drafts()
+  expect([draft!.proposal?.shop, others, (await ben('GET', path)).status]).toEqual(['tea.shops.test', [], 404])
+  const decide = (digest: string) => ada('POST', `${path}/${draft!.id}/decision`, { decision: 'approved', digest })
+  expect(await decide('0'.repeat(64))).toMatchObject({ status: 409 })
+  expect(asked).toEqual([])
+  expect(await decide(draft!.digest)).toEqual({ id: draft!.id, status: 'approved', digest: draft!.digest })
+  await expect.poll(async () => (await drafts())[0]!.status).toBe('completed')
+  expect(await decide(draft!.digest)).toMatchObject({ status: 409 })
+  expect(CartOutput.parse(JSON.parse((await drafts())[0]!.output!))).toMatchObject({
+    ...{ currency: 'EUR', merchandiseSubtotalMinor: 2500 },
+    cartUrl: 'https://tea.shops.test/cart/7:2?storefront=true',
+  })
 })

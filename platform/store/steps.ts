@@ -188,4 +188,8 @@ export const steps = [
   create index placement_thread on placements (thread);
   create index placement_person on placements (person);
   `,
+  `
+  create table carts (n integer primary key, id text not null unique, connection text not null, json text not null);
+  create index cart_connection on carts (connection);
+  `,
 ]
