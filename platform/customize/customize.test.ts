@@ -11,7 +11,7 @@ import { SavedPluginsAnswer } from '#core/records/savedPlugins.ts'
 import { ask } from '#platform/computers/ask.ts'
 import type { Launch, Machine } from '#platform/computers/machine.ts'
 import { startPlatform } from '#platform/platform.ts'
-import { callerFor } from '#platform/testing/person.ts'
+import { callerFor, signInAs } from '#platform/testing/person.ts'
 import { testCloud } from '#tests/helpers/cloud.ts'
 
 function ownMarketplace() {
@@ -77,6 +77,23 @@ function services() {
   return world
 }
 
+/** Answers how the organization of that person sets which connectors it allows; none, if nothing is said. */
+async function founded(platform: string, owner: string) {
+  const { accessToken } = await signInAs(owner, platform)
+  const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
+  const body = JSON.stringify({ name: 'Northlight', owner })
+  const made = await fetch(`${platform}/api/dev/organizations`, { method: 'POST', headers, body })
+  const { organization } = (await made.json()) as { organization: { id: string } }
+  const path = `${platform}/api/organizations/${organization.id}/connector-policy`
+  return async (allowedCatalogIds: string[] | null = []) => {
+    const tag = (await fetch(path, { headers })).headers.get('etag')!
+    const rule = JSON.stringify({ allowedCatalogIds, allowArbitraryMcp: false })
+    expect((await fetch(path, { method: 'PUT', headers: { ...headers, 'if-match': tag }, body: rule })).status).toBe(
+      200,
+    )
+  }
+}
+
 const connecting = {
   ...{ catalogId: 'context7', enabledScopes: ['docs:read'], expectedAbsent: true },
   permissions: { default: 'ask', tools: {} },
@@ -119,6 +136,17 @@ test('a connector is tested when it comes, changed by whoever knows how it stand
   expect(await usable()).toEqual([['context7', 'query-docs', 'peek']])
   await say(ben, 'two')
   await expect.poll(usable).toEqual([])
+
+  const forbid = await founded(platform.url, 'Ada')
+  await forbid()
+  const [context7] = (await apps()).filter(({ id }) => id === 'context7')
+  expect(context7).toMatchObject({ installable: false, installation: { status: 'disabled' } })
+  expect((await apps()).some(({ id }) => id === 'exa')).toBe(false)
+  expect(await ada('POST', installations, { ...connecting, catalogId: 'exa' })).toMatchObject({ status: 403 })
+  expect(await ada('POST', `${own}/verify`, seen)).toMatchObject({ status: 403 })
+  await say(ada, 'three')
+  expect(await usable()).toEqual([])
+  await forbid(null)
 
   world.isAway = true
   const tested = await ada('POST', `${own}/verify`, seen)
