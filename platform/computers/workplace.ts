@@ -1,6 +1,7 @@
 /** What conversations know of computers: each has one of its own, made from one of its owner's environments. */
 import type { Workplace } from '#platform/conversations/routes.ts'
 import type { Environments } from '#platform/environments/environments.ts'
+import { isBranch } from '#platform/environments/form.ts'
 import { problem, text } from '#platform/http/route.ts'
 import type { Computers } from './computers.ts'
 import type { createOperations } from './operations.ts'
@@ -21,7 +22,9 @@ export function createWorkplace({ environments, computers, talk, operations }: W
       const id = text(environmentId) ?? environments.of(owner).find(({ is_default }) => is_default)?.id
       const environment = id === undefined ? null : environments.load(id, owner)
       if (!environment || environment.archived) return problem(404, 'environment_not_found')
-      return computers.add(owner, { environment: environment.id, branch: text(branch, 255) ?? null })
+      const own = text(branch) ?? null
+      if (own !== null && !isBranch(own)) return problem(422, 'environment_repository_invalid')
+      return computers.add(owner, { environment: environment.id, branch: own })
     },
     isWorking: ({ id }) => talk.isWorking(id),
     remove({ id, computer }) {

@@ -20,7 +20,7 @@ export interface EnvironmentForm extends Setup {
 export const theSize = 'small'
 
 const bytesOf = (text: string) => Buffer.byteLength(text)
-const isBranch = (name: string) =>
+export const isBranch = (name: string) =>
   name.length <= 255 && !/^[-/.]|\.\.|@\{|\/[/.]|\.lock$|[/.]$|[\p{Cc} ~^:?*[\\]/u.test(name)
 
 /** Would steer the computer or its Engine, or never reach a command there. */

@@ -21,18 +21,20 @@ export function createLog(keep: (lines: Line[]) => void, secrets: readonly strin
   let count = 0
   let atEnd: Line[] = []
 
-  function clean(text: string) {
+  function clean({ text, stream }: Line): Line {
     // A line that is written over and over shows what it said last.
     let shown = stripVTControlCharacters(text).replace(/\r+$/, '').replace(/^.*\r/s, '')
     for (const secret of known) shown = shown.replaceAll(secret, '[redacted]')
-    return redactSecrets(shown).slice(0, longest)
+    return { text: redactSecrets(shown).slice(0, longest), stream }
   }
 
   function add(lines: Line[]) {
     const first = lines.slice(0, Math.max(0, mostAtFirst - count))
     count += lines.length
-    if (first.length > 0) keep(first)
-    atEnd = [...atEnd, ...lines.slice(first.length)].slice(-mostAtEnd)
+    if (first.length > 0) keep(first.map(clean))
+    // Most of these are never shown, and there can be any number.
+    if (first.length < lines.length)
+      atEnd = [...atEnd, ...lines.slice(first.length).slice(-mostAtEnd)].slice(-mostAtEnd)
   }
 
   return {
@@ -40,18 +42,18 @@ export function createLog(keep: (lines: Line[]) => void, secrets: readonly strin
       const stream = isError ? 'err' : 'out'
       const lines = (unfinished[stream] + text).split('\n')
       unfinished[stream] = lines.pop()!.slice(0, longestUnfinished)
-      if (lines.length > 0) add(lines.map((line) => ({ text: clean(line), stream })))
+      if (lines.length > 0) add(lines.map((text) => ({ text, stream })))
     },
-    say: (text: string) => add([{ text: clean(text), stream: 'out' }]),
+    say: (text: string) => add([{ text, stream: 'out' }]),
     /** Nothing may follow. */
     end(trouble?: string) {
       for (const stream of ['out', 'err'] as const) {
-        if (unfinished[stream]) add([{ text: clean(unfinished[stream]), stream }])
+        if (unfinished[stream]) add([{ text: unfinished[stream], stream }])
       }
-      if (trouble) add([{ text: clean(trouble), stream: 'err' }])
+      if (trouble) add([{ text: trouble, stream: 'err' }])
       const leftOut = count - mostAtFirst - atEnd.length
       if (leftOut > 0) keep([{ text: `… ${leftOut} lines are left out here …`, stream: 'out' }])
-      if (atEnd.length > 0) keep(atEnd)
+      if (atEnd.length > 0) keep(atEnd.map(clean))
     },
   }
 }

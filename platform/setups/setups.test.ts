@@ -2,7 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createTestClock } from '#core/clock.ts'
 import { askGit } from '#platform/codeHost/git.ts'
+import { createRunTask } from '#platform/computers/sandbox.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { callerFor } from '#platform/testing/person.ts'
 import { testCloud } from '#tests/helpers/cloud.ts'
@@ -90,6 +92,32 @@ test('a script of 200 lines fails in line 120: its log says so, it is mended, an
   const kept = readdirSync(cloud.folder).filter((name) => name.startsWith('platform.db'))
   for (const name of kept) expect(readFileSync(join(cloud.folder, name), 'latin1')).not.toContain(secret)
 }, 60_000)
+
+test('a set-up ends when it takes too long, and with the platform', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const clock = createTestClock(Date.now())
+  const run = await createRunTask(process.env)
+  const start = () => startPlatform({ folder, run, clock, accessMs: 86_400_000 })
+  const first = await start()
+  const ada = await callerFor('Ada', first.url)
+  const { environment } = await ada('POST', '/api/environments', { name: 'Long' })
+  const tests = `/api/environments/${environment.id}/setup-tests`
+  const begin = async () => {
+    const { run } = await ada('POST', tests, { setup: { script: 'echo begun\nsleep 1000000' } })
+    await expect.poll(async () => JSON.stringify(await ada('GET', `${tests}/${run.id}`))).toContain('begun')
+  }
+  const last = async (who = ada) => (await who('GET', tests)).runs[0]
+  await begin()
+  await clock.advance(31 * 60_000)
+  await expect.poll(last).toMatchObject({ state: 'timed_out', reason: 'It took longer than half an hour.' })
+  await begin()
+  await first.stop()
+  const second = await start()
+  onTestFinished(() => second.stop())
+  const again = await callerFor('Ada', second.url)
+  expect(await last(again)).toMatchObject({ state: 'failed', reason: 'It was cut off.' })
+})
 
 test('a repository says how a computer is made ready for it, the same each time', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'platform-'))

@@ -3,7 +3,7 @@
  * begins. A test does the same in a home that goes afterwards.
  */
 import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
-import { dirname, join, relative } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { gitKey } from '#core/git/key.ts'
 import { gitEnvironment, gitNeverAsks, gitOptions, gitQuoted } from '#core/git/options.ts'
@@ -17,7 +17,7 @@ import type { Environment, Environments } from '#platform/environments/environme
 import type { Setup } from '#platform/environments/form.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Copies } from './copies.ts'
-import { createLog } from './log.ts'
+import { createLog, type Line } from './log.ts'
 import type { Runs, SetupRun } from './runs.ts'
 
 export interface SetupsNeeds {
@@ -67,6 +67,17 @@ export function createSetups(needs: SetupsNeeds) {
   if (trials) copies.discard(trials)
   for (const run of runs.left()) runs.change(run, { state: 'failed', reason: 'It was cut off.', finishedAt: now() })
 
+  const told = (error: unknown) => complain(`A set-up: ${error instanceof Error ? error.stack : error}`)
+
+  function keepLines(run: SetupRun, lines: readonly Line[]) {
+    try {
+      runs.keep(run, lines)
+    } catch (error) {
+      // Whatever becomes of its log, the work goes on.
+      told(error)
+    }
+  }
+
   const projectOf = (names: readonly string[]) =>
     names.length === 1 ? checkoutPath(names[0]!, names) : CHECKOUTS_FOLDER
 
@@ -82,7 +93,7 @@ export function createSetups(needs: SetupsNeeds) {
   async function fill({ run, environment, setup, home, signal }: Job): Promise<Partial<SetupRun> | null> {
     const values = environments.valuesOf(environment)
     const log = createLog(
-      (lines) => runs.keep(run, lines),
+      (lines) => keepLines(run, lines),
       values.filter(({ secret }) => secret).map(({ value }) => value),
     )
     const onOutput = log.write
@@ -92,7 +103,7 @@ export function createSetups(needs: SetupsNeeds) {
     }
     if (!runTask) return fail('There is no sandbox for it.')
     const owner = people.find(environment.owner)!
-    mkdirSync(join(home, relative(dirname(CHECKOUTS_FOLDER), CHECKOUTS_FOLDER)), { recursive: true, mode: 0o700 })
+    mkdirSync(join(home, basename(CHECKOUTS_FOLDER)), { recursive: true, mode: 0o700 })
     const identity = `[user]\n\tname = ${gitQuoted(owner.name)}\n\temail = ${gitQuoted(owner.email)}\n`
     writeFileSync(join(home, '.gitconfig'), identity)
 
@@ -143,7 +154,7 @@ export function createSetups(needs: SetupsNeeds) {
       end.abort()
     })
     const failure = await fill({ ...job, signal: end.signal }).catch((error) => {
-      complain(`The setup ${run.id}: ${error instanceof Error ? error.stack : error}`)
+      told(error)
       return { reason: 'The computer could not be made.' }
     })
     notLate()
@@ -162,6 +173,12 @@ export function createSetups(needs: SetupsNeeds) {
     const done = carryOut(job, end).finally(() => underWay.delete(end))
     underWay.set(end, done)
     return done
+  }
+
+  async function tryOut(job: Omit<Job, 'signal'>) {
+    const print = copies.printOf(job.environment, job.setup)
+    if (await begin(job)) await copies.keep(job.environment, print, job.home, true)
+    else copies.discard(job.home)
   }
 
   /** All of it is there, or nothing. */
@@ -195,12 +212,11 @@ export function createSetups(needs: SetupsNeeds) {
     test(environment: Environment, setup: Setup, key: string | null): SetupRun {
       const run = runs.add(environment.id, environment.revision, key)
       const home = join(trials!, run.id)
-      store.afterwards(async () => {
+      store.afterwards(() => {
         tested.add(environment.id)
-        const print = copies.printOf(environment, setup)
-        if (await begin({ run, environment, setup, home })) await copies.keep(environment, print, home, true)
-        else copies.discard(home)
-        tested.delete(environment.id)
+        void tryOut({ run, environment, setup, home })
+          .catch(told)
+          .finally(() => tested.delete(environment.id))
       })
       return run
     },
