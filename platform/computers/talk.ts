@@ -280,6 +280,7 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     if (awaited.has(id)) awaited.set(id, answer)
     store.write(() => {
       store.run("update messages set state = 'taken' where id = ?", id)
+      callBy(aside)
       const shown = { engineTurnId: answer.body.turn.id, mode: 'steer' }
       if (state === 'waiting') tellOf(conversation, 'queue.started', id, people.find(aside.person), shown)
     })
@@ -369,15 +370,22 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     return ask(way.machine, 'POST', `/v1/threads/${way.thread}/turns`, await bodyFor(said, way))
   }
 
+  /** Until it has a name, a conversation goes by what was said there first. */
+  const callBy = (said: Message) =>
+    store.run(
+      "update conversations set preview = ? where id = ? and preview = ''",
+      ...[cut(saidIn(said).prompt), said.conversation],
+    )
+
   function taken(said: Message, turn: string) {
     const { n, id, conversation, person } = said
     store.write(() => {
       const isSteer = store.get('select 1 as some from messages where turn = ?', turn) !== undefined
       store.run("update messages set state = 'taken', turn = ? where n = ?", isSteer ? null : turn, n)
-      const { prompt } = saidIn(said)
       if (!isSteer) {
         const runs = endedOf(conversation) === turn ? null : turn
-        store.run('update conversations set turn = ?, preview = ? where id = ?', runs, cut(prompt), conversation)
+        store.run('update conversations set turn = ? where id = ?', runs, conversation)
+        callBy(said)
       }
       const mode = isSteer ? { mode: 'steer' } : {}
       tellOf(conversation, 'queue.started', id, people.find(person), { engineTurnId: turn, ...mode })
@@ -430,8 +438,7 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     const { id, conversation, person } = said
     const { prompt } = saidIn(said)
     store.run("update messages set state = 'waiting' where id = ?", id)
-    // A list shows by this that somebody has written here.
-    store.run("update conversations set preview = ? where id = ? and preview = ''", cut(prompt), conversation)
+    callBy(said)
     tellOf(conversation, 'queue.added', id, people.find(person), { prompt })
   }
 

@@ -158,7 +158,8 @@ export function conversationRoutes({
           })),
           ...(role === 'owner' && {
             invites: store.all(
-              `select id, role, status, created_at as createdAt, expires_at as expiresAt from invites
+              `select id, role, status, created_at as createdAt, expires_at as expiresAt, 'ridavuz://invite/' || id as link
+               from invites
                where conversation = ? and status = 'pending' order by n`,
               id,
             ),

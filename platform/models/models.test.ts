@@ -19,7 +19,7 @@ test('nobody waits for an Engine to say again which models there are', async () 
     const { routes } = createModels({ folder, clock, launch, log: (line) => complaints.push(line) })
     return (await routes[0]!.handle({} as never)).body
   }
-  const mine = { id: 'mine', display_name: 'Mine', has_model_catalog: true, credentialState: 'no_auth' }
+  const mine = { id: 'mine', display_name: 'Mine', has_model_catalog: null, credentialState: 'no_auth' }
   const answer = JSON.stringify({ providers: [mine], models: [{ id: 'small' }] })
   const server = createServer((_, response) => response.end(answer)).listen(0, '127.0.0.1')
   await once(server, 'listening')

@@ -57,7 +57,9 @@ export function createModels({ launch, folder, clock, log }: ModelsNeeds) {
       const engine = await theMachine()
       const list = await ask(engine, 'GET', '/v1/providers')
       const all: EngineProvider[] = list?.status === 200 ? list.body.providers : []
-      const rows = await Promise.all(all.filter((one) => one.has_model_catalog).map((one) => rowOf(engine, one)))
+      // Of a server of one's own nobody knows it before the first question.
+      const listing = all.filter((one) => one.has_model_catalog !== false)
+      const rows = await Promise.all(listing.map((one) => rowOf(engine, one)))
       const usable = rows.filter(({ models }) => models.length > 0)
       // The one that its settings name comes first.
       usable.sort((a, b) => Number(b.id === list?.body.current) - Number(a.id === list?.body.current))

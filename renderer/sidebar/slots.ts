@@ -21,8 +21,6 @@ export const useWebOffline = slot(() => false)
 
 export const InvitesInbox = componentSlot<{ heading?: string; onNavigate(): void }>()
 export const TerminalSessionsGroup = componentSlot<{ shut: boolean; onToggle(): void; onNavigate(): void }>()
-/** Shows what `openGroupDialog` asks for. */
-export const GroupDialogs = componentSlot()
 
 // Where conversations work -----------------------------------------------------------------------------------------------
 

@@ -8,10 +8,12 @@ import { createLaunch } from '#platform/computers/machine.ts'
 import { createRunTask } from '#platform/computers/sandbox.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { answerSignIn, callerFor } from '#platform/testing/person.ts'
-import { openedAddress, withPlatform } from '../helpers/account.ts'
+import { openedAddress, signIn, withPlatform } from '../helpers/account.ts'
 import { engineProgram } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
+import { startModelService } from '../modelService/service.ts'
+import { nameInSettings } from '../modelService/settings.ts'
 
 /** Its computers are as real as can be: Engines in sandboxes. */
 async function createCloud(settings: string, log = console.error) {
@@ -40,34 +42,98 @@ async function chooseModel({ page }: MainWindow, words: string) {
 
 const where = (window: MainWindow) => window.page.locator('[data-where]')
 
-test('work begins in the cloud: asked to sign in and for a missing key, one conversation whatever happens', async () => {
+/** Somebody else, with an application of their own. */
+async function colleague(name: string, platform: string) {
   const place = placeForTest()
-  const cloud = await createCloud(join(place.environment['RIDAVUZ_HOME']!, 'config.toml'))
+  const application = await startForTest(place, { environment: withPlatform(place, platform) })
+  await signIn(application.page, place, name)
+  return { ...windowOf(application.page), quit: application.quit }
+}
+
+/** What stands in the conversation, whoever looks. */
+const shared = async ({ rows }: MainWindow) =>
+  (await rows()).filter((row) => /^(person|reply)/.test(row)).map((row) => row.replace(/(Ada|Ben) Larsen/, ''))
+
+test('people work together in the cloud: asked to sign in and for a missing key, in one conversation whatever happens', async () => {
+  const place = placeForTest()
+  const service = await startModelService({
+    plays: { 'Who are you?': 'call exec_shell {"command":"hostname"}\nthen\nsay Now you know.' },
+  })
+  onTestFinished(service.end)
+  const own = mkdtempSync(join(tmpdir(), 'ridavuz-settings-'))
+  onTestFinished(() => rmSync(own, { recursive: true }))
+  nameInSettings(own, service, ['chat'])
+  const cloud = await createCloud(join(own, 'config.toml'))
   const platform = await cloud.start()
   const environment = withPlatform(place, platform.url)
   const application = await startForTest(place, { environment })
   const window = windowOf(application.page)
   await window.trust()
 
-  await window.composer.pressSequentially('run hostname')
+  await window.composer.pressSequentially('Who are you?')
   await where(window).click()
   await window.page.locator('[data-where-cloud]').click()
   await window.page.locator('[data-sign-in-ask]').getByRole('button', { name: 'Sign in' }).click()
-  const { to } = await answerSignIn(await openedAddress(place), 'Ada')
+  const { to } = await answerSignIn(await openedAddress(place), 'Ada Larsen')
   await (await fetch(to!)).text()
+  // One could be made now; the first is there already.
+  await window.page.getByRole('button', { name: 'Save environment' }).waitFor()
+  await window.page.keyboard.press('Escape')
+  await where(window).click()
   await window.page.locator('[data-where-choice^="cloud:"]').click()
   await window.page.locator('[data-where-sheet]').waitFor({ state: 'detached' })
-  await expect.poll(window.draft).toBe('run hostname')
+  await expect.poll(window.draft).toBe('Who are you?')
   await chooseModel(window, 'gpt-5')
   await window.composer.press('Enter')
   await window.page.locator('[data-cloud-key-field]').press('Escape')
-  await expect.poll(window.draft).toBe('run hostname')
-  await chooseModel(window, 'guide')
+  await expect.poll(window.draft).toBe('Who are you?')
+  await chooseModel(window, 'stand-in')
   await window.composer.press('Enter')
   await window.approval.getByText('hostname').waitFor()
   await window.button('Allow once').click()
-  await expect.poll(async () => (await window.rows()).at(-1)).toContain('cloud')
+  await expect.poll(async () => (await window.rows()).at(-1)).toContain('Now you know.')
+  const heard = () => service.requests.flatMap(({ heard, forName }) => (heard && !forName ? [heard.said] : []))
+  expect(heard().at(-1)!.at(-1)!.text).toContain('cloud')
   expect(await window.sidebar.locator('[data-session-id]').count()).toBe(1)
+
+  const ben = await colleague('Ben Larsen', platform.url)
+  await window.page.locator('[data-invite-open]').click()
+  await window.page.locator('[data-invite-email]').fill('ben-larsen@ridavuz.test')
+  await window.page.locator('[data-invite-send]').click()
+  await window.page.locator('[data-invite-link]').waitFor()
+  await window.page.keyboard.press('Escape')
+  await ben.page.evaluate(() => dispatchEvent(new Event('focus')))
+  await ben.button(/^Join/).click()
+  await ben.transcript.getByText('Now you know.').waitFor()
+
+  // One asks the other, and the agent keeps out of it.
+  await ben.composer.pressSequentially('@Ada, may it?')
+  await window.page.locator('[data-typing="Ben Larsen"]').waitFor()
+  await ben.composer.press('Enter')
+  await window.transcript.getByRole('article', { name: 'Ben Larsen' }).getByText('may it?').waitFor()
+  await ben.send('Who are you?')
+  await ben.page.getByText('Ada Larsen can approve').first().waitFor()
+  await window.button('Allow once').click()
+  await expect.poll(async () => (await shared(ben)).length).toBe(5)
+  const [words] = heard()
+    .at(-1)!
+    .filter(({ text }) => text.includes('may it?'))
+  expect(words!.text).toBe('Ben Larsen (to the others here, not to you):\n@Ada, may it?\n\nBen Larsen:\nWho are you?')
+  await ben.page.locator('[data-turn-work] button').last().click()
+  await ben.transcript.getByText('Allowed by Ada Larsen').waitFor()
+
+  await Promise.all([ben.send('One'), window.send('Two')])
+  await expect.poll(async () => (await shared(ben)).length).toBe(9)
+  await expect.poll(() => shared(window)).toEqual(await shared(ben))
+
+  await ben.composer.fill('kept')
+  await window.page.locator('[data-group-people-trigger]').click()
+  await window.page.locator('[data-person-menu]').click()
+  await window.page.locator('[data-menu-remove]').click()
+  await window.page.locator('[data-confirm-people]').click()
+  await ben.page.getByText("You're no longer in this session").first().waitFor()
+  expect([await ben.draft(), (await shared(ben)).length]).toEqual(['kept', 9])
+  expect(await ben.quit()).toBe(0)
   expect(await application.quit()).toBe(0)
 
   await platform.stop()
@@ -75,10 +141,10 @@ test('work begins in the cloud: asked to sign in and for a missing key, one conv
   const again = windowOf(later.page)
   await again.page.getByText('The cloud can’t be reached').first().waitFor()
   await cloud.start(Number(new URL(platform.url).port))
-  await expect.poll(async () => (await again.rows()).at(-1), { timeout: 60_000 }).toContain('cloud')
+  await expect.poll(async () => (await shared(again)).length, { timeout: 60_000 }).toBe(9)
   await again.talk('list')
   expect(await later.quit()).toBe(0)
-})
+}, 300_000)
 
 test('a key that a cloud computer was given stands in no file, log or list of processes, and no secret does', async () => {
   const key = 'a-key-that-nobody-may-find'

@@ -6,11 +6,12 @@ import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
+import { confirmPlatformAccount } from '#renderer/foundation/cloud/account.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import type { AppState } from '#renderer/foundation/state/window/types.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { joinInvite } from '#renderer/foundation/thread/session.ts'
-import { confirmPlatformAccount, loadInvite } from './platform.ts'
+import { loadInvite } from './platform.ts'
 
 export type InviteView =
   | { kind: 'loading' | 'not_found' | 'unavailable' }

@@ -41,6 +41,9 @@ export const Invitation = record(() => ({
   status: words,
   createdAt: wordsOrNone,
   expiresAt: wordsOrNone,
+  /** For whoever passes it on themselves. */
+  link: wordsOrNone,
+  url: wordsOrNone,
 }))
 export type Invitation = z.infer<typeof Invitation>
 

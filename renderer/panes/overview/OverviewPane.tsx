@@ -12,10 +12,11 @@ import styles from './overview.module.css'
 import { AgentsSection, ReadySection } from './sections/AgentSections.tsx'
 import { ApprovalsSection } from './sections/ApprovalsSection.tsx'
 import { ReportedChangesSection, WorkspaceChangesSection } from './sections/ChangesSection.tsx'
-import { EnvironmentSection } from './sections/EnvironmentSection.tsx'
+import { CloudEnvironmentSection, EnvironmentSection } from './sections/EnvironmentSection.tsx'
 import { GitSection, ReportedGitSection, ThreadGitSection, useGitSummary } from './sections/GitSection.tsx'
 import { ActivitySection, AnsweredSection } from './sections/HistorySections.tsx'
 import { OverviewSections } from './sections/OverviewSection.tsx'
+import { PeopleSection } from './sections/PeopleSection.tsx'
 import { UsageSection } from './sections/UsageSection.tsx'
 import { AttentionSection, BackgroundSection, TasksSection } from './sections/WorkSections.tsx'
 
@@ -51,7 +52,8 @@ function ConversationOverview({ id }: { id: string }) {
       <TasksSection />
       <BackgroundSection />
       <UsageSection />
-      {!isShared && <EnvironmentSection threadId={threadId} />}
+      {isShared ? <CloudEnvironmentSection /> : <EnvironmentSection threadId={threadId} />}
+      {isShared && <PeopleSection />}
       <ActivitySection id={id} />
       {!isShared && <AnsweredSection />}
       {isShared ? <ReportedGitSection /> : threadId && <ThreadGitSection threadId={threadId} />}

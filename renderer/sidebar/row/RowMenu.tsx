@@ -1,7 +1,6 @@
 /** What can be done with one conversation: under the second mouse button, and behind the row's own button. */
 import { useEffect } from 'react'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
-import { isFilled } from '#renderer/foundation/slots.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { useCloudFailureNotices } from '#renderer/foundation/state/conversations/cloudFailure.ts'
 import { openGroupDialog } from '#renderer/foundation/state/shared/groups.ts'
@@ -14,7 +13,6 @@ import { ActionMenu } from '#renderer/shell/actions/ActionMenus.tsx'
 import { useShortcutLabel } from '#renderer/shell/actions/shortcuts/bindings.ts'
 import { useSessionActions } from '#renderer/sidebar/actions/useSessionActions.ts'
 import { conversationRole } from '#renderer/sidebar/people/role.ts'
-import { GroupDialogs } from '#renderer/sidebar/slots.ts'
 import type { SessionRowProps } from './rowProps.ts'
 
 export function RowMenu(row: SessionRowProps) {
@@ -63,7 +61,7 @@ function ListedMenu({
         />
       )}
       {(hasFailureNotice || canStop || canMakeRoom || canHide) && <MenuDivider />}
-      {!local && !current && isFilled(GroupDialogs) && <GroupInviteMenuItems id={id} />}
+      {!local && !current && <GroupInviteMenuItems id={id} />}
       <ActionMenu target={{ kind: 'conversation', ids: [id] }} name={title} />
     </>
   )

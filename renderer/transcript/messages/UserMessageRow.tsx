@@ -60,7 +60,7 @@ export const UserMessageRow = memo(function UserMessageRow(props: UserMessageRow
           <PeerMessageFrame sender={name ?? ''} body={text} timestamp={time} />
         ) : (
           <>
-            <Avatar name={name ?? ''} size={22} decorative />
+            <Avatar id={row.author?.id ?? name ?? ''} name={name ?? ''} size={22} decorative />
             <div className={styles.said}>
               <p className={styles.author} data-find-skip="">
                 <bdi className="cut">{name}</bdi>

@@ -11,10 +11,10 @@ const dialog = createStore<{ request: GroupDialogRequest | null }>(() => ({ requ
 export const openGroupDialog = (request: GroupDialogRequest | null): void => dialog.setState({ request })
 export const useGroupDialog = (): GroupDialogRequest | null => useStore(dialog, ({ request }) => request)
 
-/** The platform tells neither again. They are forgotten with the page. */
+/** By invitation. The platform may tell neither again; they are forgotten with the page. */
 const invites = new Map<string, { email: string; link: string | null }>()
 
-export const rememberInviteEmail = (conversation: string, email: string, link?: string | null): void =>
-  void invites.set(conversation, { email, link: link ?? invites.get(conversation)?.link ?? null })
-export const rememberedInviteEmail = (conversation: string): string | null => invites.get(conversation)?.email ?? null
-export const rememberedInviteLink = (conversation: string): string | null => invites.get(conversation)?.link ?? null
+export const rememberInviteEmail = (invite: string, email: string, link: string | null): void =>
+  void invites.set(invite, { email, link })
+export const rememberedInviteEmail = (invite: string): string | null => invites.get(invite)?.email ?? null
+export const rememberedInviteLink = (invite: string): string | null => invites.get(invite)?.link ?? null

@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react'
 import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import { shortPath } from '#renderer/foundation/state/list/folders.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
-import { FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { CloudIcon, FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { useCloudEnvironments, useComputers } from '#renderer/sidebar/slots.ts'
 import { OverviewSection } from './OverviewSection.tsx'
 import styles from './sections.module.css'
 
@@ -38,4 +40,38 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
       )}
     </OverviewSection>
   )
+}
+
+/** Where a conversation of the cloud works. */
+export function CloudEnvironmentSection(): ReactNode {
+  const label = useEnvironmentLabel()
+  if (!label) return null
+  return (
+    <OverviewSection
+      id="environment"
+      title={translate('overview.environment')}
+      startsOpen={false}
+      asideFolded={<bdi className="cut">{label}</bdi>}
+    >
+      <div className={styles.row}>
+        <CloudIcon size={16} />
+        <bdi className="cut">{label}</bdi>
+      </div>
+    </OverviewSection>
+  )
+}
+
+/** How its computer is doing is known to whoever it belongs to. */
+function useEnvironmentLabel(): string | null {
+  const named = useConversationPart(({ view, state }) => {
+    return view.overview.sections.environment?.name ?? state.environmentName
+  })
+  const id = useConversationPart(({ meta }) => meta.computerId)
+  const { computers, offline } = useComputers()
+  const environments = useCloudEnvironments()
+  const computer = computers.find((one) => one.id === id)
+  if (!computer) return named
+  const environment = environments.find((one) => one.id === computer.environmentId)
+  const b = offline ? translate('state.reconnecting') : computer.stateWord
+  return translate('common.pair', { a: environment?.name ?? named ?? computer.name, b })
 }
