@@ -128,7 +128,7 @@ export async function startPlatform({
   })
   const files = createFiles({ store, conversations, computers })
   const operations = createOperations({ store, conversations, computers, talk, files, organizations })
-  const workplace = createWorkplace({ environments, computers, talk, operations })
+  const workplace = createWorkplace({ environments, computers, talk, operations, organizations })
   const models = createModels({ launch, folder, clock, log })
 
   const attempts = createAttempts({ people, sessions, clock, origin })
@@ -154,7 +154,7 @@ export async function startPlatform({
       ...files.routes,
       ...codeHostRoutes({ repositories }),
       ...environmentRoutes({ environments, computers, setups }),
-      ...setupRoutes({ repositories, environments, runs, setups }),
+      ...setupRoutes({ repositories, environments, runs, setups, organizations }),
       ...computerRoutes({ store, clock, environments, computers, talk }),
       ...placementRoutes({ placements, conversations, environments, computers, talk }),
       ...models.routes,

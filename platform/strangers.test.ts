@@ -42,9 +42,19 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
   await told(ada, 'POST', `/api/computers/${computerId}/start`)
   const turn = { kind: 'turn', request: { prompt: `say ${secret}`, operation_key: 'first' } }
   await told(ada, 'POST', `/v1/threads/${id}/computer`, JSON.stringify({ operation: turn, membershipRevision: 1 }))
+  const found = JSON.stringify({ name: secret, owner: 'Ada' })
+  const { organization } = await told(ada, 'POST', '/api/dev/organizations', found)
+  const org = `/api/organizations/${organization.id}`
   const adas = async () => {
     const paths = [`/v1/threads/${id}`, `/v1/threads/${id}/people`, `/v1/threads/${id}/computer`]
-    const others = ['/api/environments', '/api/computers', tests, `${tests}/${run.id}`]
+    const others = [
+      '/api/environments',
+      '/api/computers',
+      tests,
+      `${tests}/${run.id}`,
+      `${org}/members`,
+      `${org}/audit`,
+    ]
     return Promise.all([...paths, ...others].map((path) => told(ada, 'GET', path)))
   }
   await expect.poll(async () => JSON.stringify(await told(ada, 'GET', '/api/environments'))).toContain('"ready"')
@@ -57,6 +67,7 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     ['/api/computers/', computerId],
     ['/api/environments/', environment.id],
     ['/v1/invites/', invite.id],
+    ['/api/organizations/', organization.id],
   ]
   const routes = Object.entries(platformRoutes).flatMap(([path, methods]) =>
     methods.split(' ').flatMap((method) => {
@@ -75,6 +86,7 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     computerId,
     environment.id,
     run.id,
+    organization.id,
     invite.id,
     'ada',
     'eva',

@@ -173,8 +173,9 @@ export function createOperations({ store, conversations, computers, talk, files,
       others.map(({ person }) => conversations.nameOf(person) ?? ''),
     )
     const isRequest = !isAside && !talk.knows(`${by.id}:${key}`)
-    const limit = isRequest ? organizations.refuseRequest(by) : null
-    if (limit) return limit
+    const owner = { id: computers.load(conversation.computer)?.owner ?? by.id }
+    const refusal = isRequest ? (organizations.refuseComputer(owner) ?? organizations.refuseRequest(by)) : null
+    if (refusal) return refusal
     const brought = files.bring(request.fileRefs, by, conversation)
     if (!brought) return problem(422, 'invalid_files')
     if (isRequest) organizations.countRequest(by)

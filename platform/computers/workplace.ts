@@ -3,6 +3,7 @@ import type { Workplace } from '#platform/conversations/routes.ts'
 import type { Environments } from '#platform/environments/environments.ts'
 import { isBranch } from '#platform/environments/form.ts'
 import { problem, text } from '#platform/http/route.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { Computers } from './computers.ts'
 import type { createOperations } from './operations.ts'
 import type { Talk } from './talk.ts'
@@ -12,9 +13,16 @@ export interface WorkplaceNeeds {
   computers: Computers
   talk: Talk
   operations: ReturnType<typeof createOperations>
+  organizations: Organizations
 }
 
-export function createWorkplace({ environments, computers, talk, operations }: WorkplaceNeeds): Workplace {
+export function createWorkplace({
+  environments,
+  computers,
+  talk,
+  operations,
+  organizations,
+}: WorkplaceNeeds): Workplace {
   return {
     ...operations,
     add(owner, wanted) {
@@ -24,6 +32,8 @@ export function createWorkplace({ environments, computers, talk, operations }: W
       if (!environment || environment.archived) return problem(404, 'environment_not_found')
       const own = text(branch) ?? null
       if (own !== null && !isBranch(own)) return problem(422, 'environment_repository_invalid')
+      const refusal = organizations.refuseComputer(owner)
+      if (refusal) return refusal
       return computers.add(owner, { environment: environment.id, branch: own })
     },
     isWorking: ({ id }) => talk.isWorking(id),

@@ -5,28 +5,14 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import { openSql } from '#engine/store/sql.ts'
 import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
-import { beginSignIn, signInAs } from '#platform/testing/person.ts'
+import { beginSignIn, callerFor } from '#platform/testing/person.ts'
 import { testCloud } from '#tests/helpers/cloud.ts'
 import { allowsConnector, type ConnectorRule } from './rules.ts'
 
 async function start(options: PlatformOptions = {}) {
   const platform = await startPlatform(options)
   onTestFinished(() => platform.stop())
-  async function person(name: string) {
-    const { accessToken } = await signInAs(name, platform.url)
-    return async (method: string, path: string, body?: object, tag?: string) => {
-      const answer = await fetch(platform.url + path, {
-        method,
-        headers: {
-          ...{ authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' },
-          ...(tag && { 'if-match': tag }),
-        },
-        ...(body && { body: JSON.stringify(body) }),
-      })
-      const told = (await answer.json()) as Record<string, never>
-      return { status: answer.status, tag: answer.headers.get('etag') ?? '', code: codeOf(told), ...told }
-    }
-  }
+  const person = (name: string) => callerFor(name, platform.url)
   async function found(name: string, owner: string) {
     const headers = { 'content-type': 'application/json' }
     const body = JSON.stringify({ name, owner })
@@ -48,7 +34,7 @@ async function start(options: PlatformOptions = {}) {
   return { platform, person, found, answerInvitation }
 }
 
-const codeOf = ({ error }: { error?: { code: string } }) => error?.code
+const refusedFor = (code: string) => ({ error: { code } })
 
 test('people are invited, answer as they sign in, and do what their role allows', async () => {
   const { person, found, answerInvitation } = await start()
@@ -56,27 +42,27 @@ test('people are invited, answer as they sign in, and do what their role allows'
   const [ada, ben, eva] = [await person('Ada'), await person('Ben'), await person('Eva')]
   expect(await ben('GET', org)).toMatchObject({ status: 404 })
   const invite = (email: string, role: string, by = ada) => by('POST', `${org}/invitations`, { email, role })
-  expect(await invite('ben', 'admin')).toMatchObject({ code: 'organization_invitation_email_invalid' })
+  expect(await invite('ben', 'admin')).toMatchObject(refusedFor('organization_invitation_email_invalid'))
   expect(await invite('Ben@ridavuz.test', 'admin')).toMatchObject({ status: 200, audit: { seq: 2 } })
   expect(await answerInvitation('Ben', 'join')).toContain('Northlight')
   expect(await ben('GET', org)).toMatchObject({ role: 'admin', organization: { displayName: 'Northlight' } })
 
-  const denied = { status: 403, code: 'organization_capability_denied' }
+  const denied = { status: 403, ...refusedFor('organization_capability_denied') }
   expect(await invite('eva@ridavuz.test', 'owner', ben)).toMatchObject(denied)
   await invite('eva@ridavuz.test', 'member', ben)
   await answerInvitation('Eva', 'join')
   expect(await ben('PATCH', `${org}/members/eva`, { role: 'admin' })).toMatchObject(denied)
   expect(await ben('DELETE', `${org}/members/ada`)).toMatchObject(denied)
   expect(await eva('GET', `${org}/audit`)).toMatchObject(denied)
-  expect(await ada('PATCH', `${org}/members/ada`, { role: 'member' })).toMatchObject({
-    code: 'organization_owner_required',
-  })
-  expect(await ada('DELETE', `${org}/members/ada`)).toMatchObject({ code: 'organization_owner_required' })
+  expect(await ada('PATCH', `${org}/members/ada`, { role: 'member' })).toMatchObject(
+    refusedFor('organization_owner_required'),
+  )
+  expect(await ada('DELETE', `${org}/members/ada`)).toMatchObject(refusedFor('organization_owner_required'))
   expect(await ben('DELETE', `${org}/members/eva`)).toMatchObject({ status: 200 })
-  expect(await eva('GET', '/api/organizations')).toEqual({ status: 200, tag: '', code: undefined, organizations: [] })
+  expect(await eva('GET', '/api/organizations')).toEqual({ status: 200, organizations: [] })
 
-  const { events } = (await ada('GET', `${org}/audit`)) as unknown as { events: { action: string; actor: object }[] }
-  expect(events.map(({ action }) => action.replace('organization.', ''))).toEqual([
+  const { events } = await ada('GET', `${org}/audit`)
+  expect(events.map(({ action }: { action: string }) => action.replace('organization.', ''))).toEqual([
     ...['member_removed', 'capability_denied', 'capability_denied', 'invitation_accepted', 'invitation_created'],
     ...['capability_denied', 'invitation_accepted', 'invitation_created', 'created'],
   ])
@@ -87,12 +73,13 @@ test('two who change the connectors at the same moment: one is told', async () =
   const org = await found('Northlight', 'Ada')
   const [here, there] = [await person('Ada'), await person('Ada')]
   const path = `${org}/connector-policy`
-  const [{ tag }, also] = [await here('GET', path), await there('GET', path)]
-  expect(tag).toMatch(/^"mcp-v1-[0-9a-f]{64}"$/)
-  expect(also.tag).toBe(tag)
+  const [{ etag }, also] = [await here('GET', path), await there('GET', path)]
+  expect(etag).toMatch(/^"mcp-v1-[0-9a-f]{64}"$/)
+  expect(also.etag).toBe(etag)
+  const seen = { 'if-match': etag }
   const only = (id: string) => ({ allowedCatalogIds: [id], allowArbitraryMcp: false })
-  const answers = await Promise.all([here('PUT', path, only('linear'), tag), there('PUT', path, only('exa'), tag)])
-  expect(answers.map(({ code }) => code).sort()).toEqual(['organization_policy_revision_conflict', undefined])
+  const answers = await Promise.all([here('PUT', path, only('linear'), seen), there('PUT', path, only('exa'), seen)])
+  expect(answers.map(({ error }) => error?.code).sort()).toEqual(['organization_policy_revision_conflict', undefined])
   expect(await here('PUT', path, only('exa'))).toMatchObject({ status: 428 })
 })
 
@@ -103,7 +90,7 @@ test('a request beyond what the organization allows in a month is refused in wor
   const org = await found('Northlight', 'Ada')
   const ada = await person('Ada')
   await ada('PUT', `${org}/usage-cap`, { monthlyRequestLimit: 1 })
-  const { id, computerId } = (await ada('POST', '/v1/threads', {})) as Record<string, unknown>
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
   await ada('POST', `/api/computers/${computerId}/start`, {})
   const say = (prompt: string) =>
     ada('POST', `/v1/threads/${id}/computer`, {
@@ -115,6 +102,36 @@ test('a request beyond what the organization allows in a month is refused in wor
   expect(await ada('GET', `${org}/usage-cap`)).toMatchObject({ period: { used: { requests: 1 } } })
   clock.advance(86_400_000)
   expect(await say('two')).toMatchObject({ status: 200 })
+})
+
+test('who may not reach all of the internet gets no cloud computer, and those that there are take nothing more', async () => {
+  const { launch, folder } = await testCloud()
+  const { person, found } = await start({ launch, folder })
+  const org = await found('Northlight', 'Ada')
+  const ada = await person('Ada')
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  const path = `${org}/internet-policy`
+  const phase = { mode: 'open', presets: [], domains: [] }
+  const set = async (policy: object) => {
+    const answer = await ada(
+      'PUT',
+      path,
+      { setup: phase, agent: phase, ...policy },
+      {
+        'if-match': (await ada('GET', path)).etag,
+      },
+    )
+    expect(answer.status).toBe(200)
+  }
+  const begin = () => ada('POST', '/v1/threads', {})
+  await set({ locked: false, agent: { ...phase, mode: 'off' } })
+  expect(await begin()).toMatchObject({ status: 200 })
+  await set({ locked: true, agent: { ...phase, mode: 'off' } })
+  const refused = { status: 403, ...refusedFor('organization_internet_limited') }
+  expect(await begin()).toMatchObject(refused)
+  const operation = { kind: 'turn', request: { prompt: 'hello', operation_key: 'hello' } }
+  expect(await ada('POST', `/v1/threads/${id}/computer`, { operation })).toMatchObject(refused)
 })
 
 test.each<[Partial<ConnectorRule>, allowed: string[]]>([
@@ -133,22 +150,20 @@ test('a domain belongs to whoever has shown it', async () => {
   const [org, other] = [await found('Northlight', 'Ada'), await found('Other', 'Ben')]
   const [ada, ben] = [await person('Ada'), await person('Ben')]
   for (const domain of ['northlight', 'http://a.example', 'a b.example', '127.0.0.1'])
-    expect(await ada('POST', `${org}/domains`, { domain }), domain).toMatchObject({
-      code: 'organization_domain_invalid',
-    })
+    expect(await ada('POST', `${org}/domains`, { domain }), domain).toMatchObject(
+      refusedFor('organization_domain_invalid'),
+    )
   await ada('POST', `${org}/domains`, { domain: ' Bücher.Example ' })
   await ben('POST', `${other}/domains`, { domain: 'bücher.example' })
   const domain = 'xn--bcher-kva.example'
   const check = (who: typeof ada, at: string) => who('POST', `${at}/domains/${domain}/verify`, {})
-  expect(await check(ada, org)).toMatchObject({ code: 'organization_domain_verification_failed' })
-  const { domains } = (await ada('GET', `${org}/domains`)) as unknown as {
-    domains: { domain: string; verification: { name: string; value: string } }[]
-  }
-  const { name, value } = domains[0]!.verification
+  expect(await check(ada, org)).toMatchObject(refusedFor('organization_domain_verification_failed'))
+  const { domains } = await ada('GET', `${org}/domains`)
+  const { name, value } = domains[0].verification
   records.set(name, ['v=spf1', value])
-  expect(await check(ben, other)).toMatchObject({ code: 'organization_domain_verification_failed' })
+  expect(await check(ben, other)).toMatchObject(refusedFor('organization_domain_verification_failed'))
   expect(await check(ada, org)).toMatchObject({ status: 200 })
-  expect(await check(ben, other)).toMatchObject({ code: 'organization_domain_already_verified' })
+  expect(await check(ben, other)).toMatchObject(refusedFor('organization_domain_already_verified'))
 })
 
 test.each([

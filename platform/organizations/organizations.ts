@@ -4,15 +4,7 @@ import type { Clock } from '#core/clock.ts'
 import type { People, Person } from '#platform/account/people.ts'
 import { type Answer, problem } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
-import {
-  allowsConnector,
-  atFirst,
-  type ConnectorRule,
-  type InternetPhase,
-  type InternetRule,
-  narrower,
-  open,
-} from './rules.ts'
+import { allowsConnector, atFirst, type ConnectorRule, type InternetRule } from './rules.ts'
 import { createTrail } from './trail.ts'
 
 export const roles = ['owner', 'admin', 'member', 'billing'] as const
@@ -65,6 +57,14 @@ export const memberOf = (organization: string, person: string) => ({
 })
 
 export type Organizations = ReturnType<typeof createOrganizations>
+
+const reasons = {
+  organization_internet_limited: 'limits the internet of cloud work, and these cloud computers can’t keep to that.',
+  organization_request_limit: 'has reached its limit of requests for this month.',
+}
+
+const refused = (status: number, code: keyof typeof reasons, { name }: Organization) =>
+  problem(status, code, { error: { code, message: `${name} ${reasons[code]}` } })
 
 const week = 7 * 86_400_000
 
@@ -208,13 +208,13 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
       of(person).every(({ organization: { decisions } }) =>
         allowsConnector(decisions.connectors?.rule ?? atFirst.connectors, connector),
       ),
-    /** How far into the internet somebody's cloud computers may reach. */
-    internetOf(person: Pick<Person, 'id'>): Record<'setup' | 'agent', InternetPhase> {
-      const binding = of(person)
-        .flatMap(({ organization }) => organization.decisions.internet?.rule ?? [])
-        .filter(({ locked }) => locked)
-      const all = (phase: 'setup' | 'agent') => binding.map((rule) => rule[phase]).reduce(narrower, open)
-      return { setup: all('setup'), agent: all('agent') }
+    /** Why this person may have no cloud computer; null when they may. Those that there are reach all of the internet. */
+    refuseComputer(person: Pick<Person, 'id'>): Answer | null {
+      const binding = of(person).find(({ organization: { decisions } }) => {
+        const { locked = false, setup, agent } = decisions.internet?.rule ?? {}
+        return locked && !(setup?.mode === 'open' && agent?.mode === 'open')
+      })
+      return binding ? refused(403, 'organization_internet_limited', binding.organization) : null
     },
     /** Why this person's next request is one too many; null when it isn't. */
     refuseRequest(person: Pick<Person, 'id'>): Answer | null {
@@ -222,9 +222,7 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
         const limit = decisions.limit?.rule ?? null
         return limit !== null && requests(id) >= limit
       })
-      if (!spent) return null
-      const message = `${spent.organization.name} has reached its limit of requests for this month.`
-      return problem(429, 'organization_request_limit', { error: { code: 'organization_request_limit', message } })
+      return spent ? refused(429, 'organization_request_limit', spent.organization) : null
     },
     countRequest(person: Pick<Person, 'id'>) {
       for (const { organization } of of(person)) {

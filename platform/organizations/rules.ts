@@ -22,7 +22,7 @@ export interface InternetRule {
 
 export const internetPresets = ['package_registries']
 
-export const open: InternetPhase = { mode: 'open', presets: [], domains: [] }
+const open: InternetPhase = { mode: 'open', presets: [], domains: [] }
 
 export const atFirst = {
   connectors: { allowedCatalogIds: null, allowArbitraryMcp: true } as ConnectorRule,
@@ -34,14 +34,6 @@ export function allowsConnector({ allowedCatalogIds, allowArbitraryMcp }: Connec
   if (allowedCatalogIds?.includes(id)) return true
   const isKnown = NAMED_CONNECTORS.some((entry) => entry.id === id)
   return isKnown ? allowedCatalogIds === null : allowArbitraryMcp
-}
-
-/** What both allow. */
-export function narrower(one: InternetPhase, other: InternetPhase): InternetPhase {
-  if (one.mode === 'off' || other.mode === 'open') return one
-  if (other.mode === 'off' || one.mode === 'open') return other
-  const inBoth = (name: 'presets' | 'domains') => one[name].filter((entry) => other[name].includes(entry))
-  return { mode: 'allowlist', presets: inBoth('presets'), domains: inBoth('domains') }
 }
 
 const listOf = (value: unknown, most: number, isOne: (text: string) => boolean): string[] | null =>

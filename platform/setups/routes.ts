@@ -4,6 +4,7 @@ import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Environment, Environments } from '#platform/environments/environments.ts'
 import { readSetupForm } from '#platform/environments/form.ts'
 import { type Answer, type Asked, notFound, ok, problem, type Route } from '#platform/http/route.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import { proposeSetup } from './proposal.ts'
 import type { Runs } from './runs.ts'
 import type { Setups } from './setups.ts'
@@ -13,6 +14,7 @@ export interface SetupRoutesNeeds {
   environments: Environments
   runs: Runs
   setups: Setups
+  organizations: Organizations
 }
 
 const keyOf = ({ headers }: Asked) => {
@@ -20,7 +22,8 @@ const keyOf = ({ headers }: Asked) => {
   return typeof key === 'string' ? key : null
 }
 
-export function setupRoutes({ repositories, environments, runs, setups }: SetupRoutesNeeds): Route[] {
+export function setupRoutes(needs: SetupRoutesNeeds): Route[] {
+  const { repositories, environments, runs, setups, organizations } = needs
   const within = (act: (asked: Asked, environment: Environment) => Answer) => (asked: Asked) => {
     const environment = environments.load(asked.params.id ?? '', asked.person)
     return environment ? act(asked, environment) : problem(404, 'environment_not_found')
@@ -56,6 +59,8 @@ export function setupRoutes({ repositories, environments, runs, setups }: SetupR
         if (known) return ok({ run: known })
         if (environment.archived) return problem(409, 'environment_archived')
         if (!setups.areOffered) return problem(503, 'hosted_compute_coming_soon')
+        const refusal = organizations.refuseComputer(asked.person)
+        if (refusal) return refusal
         const setup = readSetupForm(asked.body)
         if ('status' in setup) return setup
         if (setups.isTesting(environment)) return problem(409, 'environment_setup_test_running')

@@ -62,7 +62,8 @@ export async function callerFor(name: string, platform: string) {
       headers: { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json', ...headers },
       ...(body && { body: JSON.stringify(body) }),
     })
+    const etag = answer.headers.get('etag')
     // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
-    return { status: answer.status, ...((await answer.json()) as any) }
+    return { status: answer.status, ...(etag && { etag }), ...((await answer.json()) as any) }
   }
 }

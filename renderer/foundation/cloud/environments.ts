@@ -46,6 +46,7 @@ const gates: Readonly<Record<string, EnvironmentGate>> = {
   '409 environment_limit_reached': 'limit',
   '409 environment_archived': 'archived',
   '409 environment_default_locked': 'default_locked',
+  '403 organization_internet_limited': 'organization',
   '422 computer_vm_eu_opt_in_required': 'eu',
   '422 computer_size_unavailable': 'size_unavailable',
   '422 computer_environment_unsupported': 'not_available',

@@ -20,8 +20,20 @@ export const isDone = ({ status }: RequestResult) => isOkStatus(status)
 
 export const codeOf = ({ body }: RequestResult) => readErrorBody(body).code
 
+/** What the person's organization has decided for cloud work. */
+const rules = {
+  organization_request_limit: 'outcome.organization_limit',
+  organization_internet_limited: 'environments.gate.organization',
+} as const
+
+function ruleOf(answer: RequestResult) {
+  const code = codeOf(answer) ?? ''
+  return Object.hasOwn(rules, code) ? rules[code as keyof typeof rules] : null
+}
+
 /** The service couldn't do it now. The same request can be taken a moment later. */
-export const isTemporary = ({ status }: RequestResult) => status >= 500 || status === 408 || status === 429
+export const isTemporary = (answer: RequestResult) =>
+  (answer.status >= 500 || answer.status === 408 || answer.status === 429) && ruleOf(answer) === null
 
 /** Nothing can have happened: it never reached anybody, or was turned away unread. */
 export const isUntouched = (answer: Answer) =>
@@ -58,6 +70,8 @@ export function explainRefusal(
 
   if (images && [400, 413, 422].includes(status)) return say('not_available', imagesRefusedText(body))
   if (isHeldByUpdate(answer)) return say('not_sent', heldText(answer))
+  const rule = ruleOf(answer)
+  if (rule) return { kind: 'not_allowed', message: translate(rule), canTryAgain: false }
   const agent = local ? agentErrorMessage(body) : null
   if (agent) return say('not_available', agent)
   if (status === 409) return say('busy', translate('outcome.busy'))
