@@ -70,7 +70,9 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
     if (name === undefined) return end(response, 401, { 'www-authenticate': 'Basic realm="Ridavuz"' })
     if (name === null) return end(response, 404)
     await pass(request, response, { name, what, query: url.search.slice(1) })
+    // Whoever has pushed can fetch it at once.
     if (what === writing) await repositories.settleHead(name)
+    response.end()
   }
 
   function pass(request: IncomingMessage, response: ServerResponse, asked: Record<'name' | 'what' | 'query', string>) {
@@ -85,7 +87,10 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
       ...given('HTTP_CONTENT_ENCODING', headers['content-encoding']),
       ...given('GIT_PROTOCOL', headers['git-protocol']),
     })
-    response.once('close', () => git.kill())
+    response.once('close', () => {
+      git.kill()
+      git.stdout!.destroy()
+    })
     request.pipe(git.stdin!.on('error', () => {}))
     git.stderr!.setEncoding('utf8').on('data', (text: string) => log(`${asked.name}: ${text.trim()}`))
     let head = Buffer.alloc(0)
@@ -102,19 +107,19 @@ export function createGitHttp({ repositories, clock, personOf, origin, log }: Gi
         Object.fromEntries(told.filter(([name]) => name !== 'Status')),
       )
       response.write(head.subarray(at + 4))
-      git.stdout!.pipe(response)
+      git.stdout!.pipe(response, { end: false })
     }
     git.stdout!.on('data', hearHead)
     return new Promise<void>((done) => {
       git.once('error', () => done()).once('close', () => done())
     }).then(() => {
-      if (!response.headersSent) end(response, 500)
+      if (!response.headersSent) response.writeHead(500)
     })
   }
 
   return {
     addressOf: (repo: string) => `${origin()}/git/${repo}.git`,
-    /** Opens some of a person's repositories to whoever shows it, to fetch from, or to push to as well. Answers the pass and how to end it. */
+    /** Opens some of a person's repositories to whoever shows the pass, to fetch from or, if it `writes`, to push to as well. */
     lend(owner: Pick<Person, 'id'>, names: readonly string[], ms: number, writes = false) {
       const key = `${platformTokenPrefix}_key_${randomBytes(32).toString('base64url')}`
       passes.set(key, { owner, repositories: names, until: clock.elapsed() + ms, writes })

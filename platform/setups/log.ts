@@ -23,7 +23,7 @@ export function createLog(keep: (lines: Line[]) => void, secrets: readonly strin
 
   function clean({ text, stream }: Line): Line {
     // A line that is written over and over shows what it said last.
-    let shown = stripVTControlCharacters(text).replace(/\r+$/, '').replace(/^.*\r/s, '')
+    let shown = stripVTControlCharacters(text).split('\r').findLast(Boolean) ?? ''
     for (const secret of known) shown = shown.replaceAll(secret, '[redacted]')
     return { text: redactSecrets(shown).slice(0, longest), stream }
   }

@@ -110,7 +110,9 @@ test('a set-up ends when it takes too long, and with the platform', async () => 
   const last = async (who = ada) => (await who('GET', tests)).runs[0]
   await begin()
   await clock.advance(31 * 60_000)
-  await expect.poll(last).toMatchObject({ state: 'timed_out', reason: 'It took longer than half an hour.' })
+  const reason = 'It took longer than half an hour.'
+  await expect.poll(last).toMatchObject({ state: 'timed_out', reason })
+  expect((await ada('GET', `${tests}/${(await last()).id}`)).lines.at(-1).text).toBe(reason)
   await begin()
   await first.stop()
   const second = await start()

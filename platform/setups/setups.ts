@@ -38,6 +38,9 @@ export interface SetupsNeeds {
 export type Setups = ReturnType<typeof createSetups>
 
 const longestMs = 30 * 60_000
+const tooLong = 'It took longer than half an hour.'
+const cutOff = 'It was cut off.'
+const whyEnded = ({ reason }: AbortSignal) => (reason === tooLong ? tooLong : cutOff)
 
 /**
  * Runs before the script, in the same shell: it stops at the first failure, and says in which line that was. As the shell
@@ -65,7 +68,7 @@ export function createSetups(needs: SetupsNeeds) {
   const now = () => new Date(clock.now()).toISOString()
 
   if (trials) copies.discard(trials)
-  for (const run of runs.left()) runs.change(run, { state: 'failed', reason: 'It was cut off.', finishedAt: now() })
+  for (const run of runs.left()) runs.change(run, { state: 'failed', reason: cutOff, finishedAt: now() })
 
   const told = (error: unknown) => complain(`A set-up: ${error instanceof Error ? error.stack : error}`)
 
@@ -97,7 +100,8 @@ export function createSetups(needs: SetupsNeeds) {
       values.filter(({ secret }) => secret).map(({ value }) => value),
     )
     const onOutput = log.write
-    const fail = (reason: string, more: Partial<SetupRun> = {}) => {
+    const fail = (what: string, more: Partial<SetupRun> = {}) => {
+      const reason = signal.aborted ? whyEnded(signal) : what
       log.end(reason)
       return { reason, ...more }
     }
@@ -148,24 +152,21 @@ export function createSetups(needs: SetupsNeeds) {
   async function carryOut(job: Omit<Job, 'signal'>, end: AbortController): Promise<boolean> {
     const { run } = job
     const begun = clock.elapsed()
-    let isLate = false
-    const notLate = clock.after(longestMs, () => {
-      isLate = true
-      end.abort()
-    })
+    const notLate = clock.after(longestMs, () => end.abort(tooLong))
     const failure = await fill({ ...job, signal: end.signal }).catch((error) => {
       told(error)
       return { reason: 'The computer could not be made.' }
     })
     notLate()
-    const cut = end.signal.aborted && { reason: isLate ? 'It took longer than half an hour.' : 'It was cut off.' }
+    // It may have been ended just as it was done.
+    const { aborted, reason } = end.signal
+    const isDone = !failure && !aborted
     runs.change(run, {
       ...{ durationMs: Math.round(clock.elapsed() - begun), finishedAt: now(), exitCode: failure ? null : 0 },
-      ...failure,
-      ...cut,
-      state: isLate ? 'timed_out' : failure || cut ? 'failed' : 'succeeded',
+      ...{ ...failure, ...(aborted && { reason: whyEnded(end.signal) }) },
+      state: isDone ? 'succeeded' : reason === tooLong ? 'timed_out' : 'failed',
     })
-    return !failure && !cut
+    return isDone
   }
 
   /** So that nothing goes on when the platform ends. */
