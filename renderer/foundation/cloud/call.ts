@@ -25,6 +25,9 @@ export type CallOptions = Pick<
   'body' | 'operationKey' | 'ifMatch' | 'accountId' | 'accountIncarnation'
 >
 
+/** Who is signed in, and since when: what comes for anybody else comes too late. */
+export type Account = Required<Pick<CallOptions, 'accountId' | 'accountIncarnation'>>
+
 type Method = RequestEnvelope['method']
 
 export const invalidRefusal = { ok: false, refusal: { status: 0, code: 'invalid', message: null } } as const

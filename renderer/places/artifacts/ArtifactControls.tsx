@@ -7,11 +7,13 @@ import { FilterIcon } from '#renderer/kit/icons/icons.ts'
 import { Menu, MenuCheckboxItem, MenuDivider, MenuItem, MenuSection } from '#renderer/kit/menu/Menu.tsx'
 import type { ArtifactKind, ArtifactLayout } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import styles from './artifacts.module.css'
-import { ARTIFACT_KINDS, type ArtifactFilter } from './items.ts'
+import { ARTIFACT_KINDS, type ArtifactFilter, artifactScopes } from './items.ts'
 
 interface ArtifactControlsProps {
   /** Those that one can choose from. */
   offered: ReadonlySet<ArtifactKind>
+  /** Some are somebody else's. */
+  hasShared: boolean
   /** How many there are after the filter. */
   count: number | undefined
   filter: ArtifactFilter
@@ -21,7 +23,7 @@ interface ArtifactControlsProps {
 }
 
 export function ArtifactControls(props: ArtifactControlsProps): ReactNode {
-  const { offered, count, filter, onFilter, layout, setLayout } = props
+  const { offered, hasShared, count, filter, onFilter, layout, setLayout } = props
   const { kinds } = filter
   const word = translate('artifacts.filter')
 
@@ -31,6 +33,14 @@ export function ArtifactControls(props: ArtifactControlsProps): ReactNode {
 
   return (
     <div className={styles.controls}>
+      {hasShared && (
+        <SegmentedControl
+          aria-label={translate('artifacts.scope')}
+          value={filter.scope ?? 'all'}
+          options={artifactScopes.map((scope) => ({ value: scope, label: translate(`artifacts.scope.${scope}`) }))}
+          onValueChange={(scope) => onFilter({ ...filter, scope })}
+        />
+      )}
       <SearchField
         size="small"
         className={styles.search}

@@ -3,7 +3,7 @@ import { type ReactNode, useDeferredValue, useEffect, useEffectEvent, useRef, us
 import { beginInComposer } from '#renderer/foundation/kept/composer.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
-import { useApp, useHost, useOpenPane } from '#renderer/foundation/state/contexts.ts'
+import { useApp, useHost, useOpenPane, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { formatRelativeTime } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -23,7 +23,7 @@ import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { ArtifactPreview } from '#renderer/panes/artifacts/preview/ArtifactPreview.tsx'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
-import { closePlace, usePlaceOverlay } from '#renderer/shell/stores/place.ts'
+import { closePlace, openPlace, usePlaceOverlay } from '#renderer/shell/stores/place.ts'
 import { openArtifactsPanel } from '#renderer/shell/stores/workPane.ts'
 import { ArtifactControls } from './ArtifactControls.tsx'
 import styles from './artifacts.module.css'
@@ -45,17 +45,34 @@ function timeLine({ at, atWhat }: PlacedItem): string {
   return when ? translate(`artifacts.${atWhat}`, { when }) : ''
 }
 
+const keptItem = 'kept:'
+
+function emptyText({ query, kinds, scope = 'all' }: ArtifactFilter) {
+  if (query.trim() !== '' || kinds.size > 0 || scope === 'yours') return 'artifacts.empty_filtered'
+  return scope === 'shared' ? 'artifacts.empty_shared' : 'artifacts.empty'
+}
+
 export function ArtifactsPlace(): ReactNode {
   useLocale()
   const linked = usePlaceOverlay(({ place }) => (place?.kind === 'artifacts' ? (place.id ?? null) : null))
   const [filter, setFilter] = useState(everything)
   const { items, kinds, isSearching, hasFailed, retry, markOpened } = useMadeItems(filter)
   const [layout, setLayout] = usePref('artifacts-view', isLayout, 'grid')
-  const [selectedId, select] = useState<string | null>(null)
+  const [own, setOwn] = useState<string | null>(null)
+  const selectedId = linked === null ? own : `${keptItem}${linked}`
+  /** What the platform keeps has an address. */
+  function select(id: string | null) {
+    const isKept = id?.startsWith(keptItem)
+    setOwn(isKept ? null : id)
+    if (isKept) openPlace({ kind: 'artifacts', id: id!.slice(keptItem.length) })
+    else if (linked !== null) openPlace({ kind: 'artifacts' })
+  }
   const ways = useItemWays(markOpened)
   const shown = items && filterArtifactItems(items, filter)
   const selected = shown?.find(({ id }) => id === selectedId) ?? null
-  const isFiltered = filter.query.trim() !== '' || filter.kinds.size > 0
+  const { scope = 'all' } = filter
+  const isFiltered = filter.query.trim() !== '' || filter.kinds.size > 0 || scope !== 'all'
+  const hasShared = scope !== 'all' || (items?.some(({ isShared }) => isShared) ?? false)
   useSelectionKeys(shown, selected, select)
   const isEmpty = shown?.length === 0
   const isComing = !shown || (isEmpty && isSearching)
@@ -64,7 +81,7 @@ export function ArtifactsPlace(): ReactNode {
   return (
     <div className={styles.artifacts}>
       <p className={styles.lead}>{translate('artifacts.subtitle')}</p>
-      {linked !== null && items && (
+      {linked !== null && items && !hasFailed && !isSearching && !items.some(({ id }) => id === selectedId) && (
         <Notice tone="warning" className={styles.notice}>
           {translate('web.not_found')}
         </Notice>
@@ -81,7 +98,7 @@ export function ArtifactsPlace(): ReactNode {
       <MakeSomething />
       <section aria-label={translate('artifacts.results')}>
         {(!items || items.length > 0 || isFiltered) && (
-          <ArtifactControls {...{ offered: kinds, count, filter, layout, setLayout }} onFilter={setFilter} />
+          <ArtifactControls {...{ offered: kinds, hasShared, count, filter, layout, setLayout }} onFilter={setFilter} />
         )}
         <p className="unseen" aria-live="polite">
           {count === undefined ? isComing && translate('artifacts.loading') : translatePlural('artifacts.count', count)}
@@ -96,7 +113,7 @@ export function ArtifactsPlace(): ReactNode {
         )}
         {isEmpty && !isComing && (isFiltered || !hasFailed) && (
           <div className={styles.nothing}>
-            {!hasFailed && <p>{translate(isFiltered ? 'artifacts.empty_filtered' : 'artifacts.empty')}</p>}
+            {!hasFailed && <p>{translate(emptyText(filter))}</p>}
             {isFiltered && (
               <Button data-artifacts-clear-filter="" onClick={() => setFilter(everything)}>
                 {translate('artifacts.filter.clear')}
@@ -201,8 +218,14 @@ function useItemWays(markOpened: (id: string) => void): ItemWays {
   const open = useApp(({ open }) => open)
   const openPane = useOpenPane()
   const toasts = useToastManager()
+  const registry = useRegistry()
   return {
-    openSession({ id, thread }) {
+    openSession({ id, thread, target }) {
+      // No Engine here knows it.
+      if ('kept' in target && !registry.has(thread)) {
+        toasts.add({ title: translate('artifacts.source_missing') })
+        return
+      }
       markOpened(id)
       open(thread)
       openArtifactsPanel(openPane, id)

@@ -122,3 +122,28 @@ it('says when the list can’t be had, and tries again', async () => {
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.element(page.getByRole('button', { name: 'a.md', exact: true })).toBeVisible()
 })
+
+it('shows by its address what the platform keeps of a cloud conversation, also when nobody here knows that', async () => {
+  const world = createWorld()
+  const executionBinding = { workspaceId: 'computer-1', capabilityVersion: 'v1', executionAuthority: 'platform' }
+  const id = `artifact_${'a'.repeat(24)}`
+  const kept = {
+    ...{ id, runId: 'run-1', name: 'tides.md', status: 'available', size: 12, runTitle: 'Harbour', executionBinding },
+    ...{ source: { kind: 'file', path: 'docs/tides.md' }, createdAt: '2026-01-05T00:00:00Z' },
+  }
+  world.answer = (line, { artifactBinding }) => {
+    if (line.startsWith('GET /v1/artifacts')) return ok({ artifacts: [] })
+    if (line.startsWith('GET /api/artifacts/recent')) return ok({ artifacts: [kept, { id: 'wrong' }] })
+    const isBound =
+      line.includes(`/api/runs/run-1/artifacts/${id}/download`) && artifactBinding?.workspaceId === 'computer-1'
+    return isBound ? ok({ artifact: kept, contentBase64: btoa('# High water') }) : undefined
+  }
+  const state = hostState({}, 'ada')
+  openPlace({ kind: 'artifacts', id })
+  showInWindow(<PlaceRouter />, { world, state: { ...state, account: { ...state.account, incarnation: 'one' } } })
+  await expect.element(page.getByRole('heading', { name: 'High water' })).toBeVisible()
+  await page.getByRole('button', { name: 'Open session' }).first().click()
+  await expect.element(page.getByText('The session this came from isn’t on this computer.')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => location.hash).toBe('#/artifacts')
+})

@@ -1,6 +1,7 @@
 /** What conversations have made, in one list: the newest first, and then what is wanted of it. */
 import type { MadeFile } from '#core/engine/artifacts.ts'
 import { type ArtifactFileKind, artifactKindForPath } from '#core/files/artifactKinds.ts'
+import type { KeptArtifact } from '#renderer/foundation/cloud/artifacts.ts'
 import { timeOf } from '#renderer/foundation/state/list/order.ts'
 import { fileBaseName } from '#renderer/foundation/thread/tools.ts'
 import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
@@ -18,6 +19,8 @@ export interface MadeItem extends ArtifactItem {
   /** The conversation that it comes from, and its name. */
   thread: string
   session: string | null
+  /** Somebody else's conversation has made it. */
+  isShared?: boolean
 }
 
 export interface PlacedItem extends MadeItem {
@@ -31,6 +34,26 @@ export const itemOfFile = ({ thread_id: thread, title, folder, path, changed_at:
   ...{ id: fileArtifactId(thread, `${folder.replace(/\/$/, '')}/${path}`), kind: artifactKindForPath(path) ?? 'file' },
   ...{ title: fileBaseName(path), detail: path, target: { path, madeIn: folder }, editedAt },
   ...{ thread, session: title ?? null },
+})
+
+/** Its conversation goes by the id of the run. */
+export const itemOfKept = ({
+  id,
+  runId,
+  name,
+  source,
+  runTitle,
+  createdAt,
+  executionBinding,
+}: KeptArtifact): MadeItem => ({
+  ...{ id: `kept:${id}`, kind: artifactKindForPath(source?.path ?? name) ?? 'file', title: name },
+  ...{
+    detail: source?.path ?? runTitle ?? null,
+    editedAt: createdAt ?? null,
+    thread: runId,
+    session: runTitle ?? null,
+  },
+  target: { kept: executionBinding ? { runId, artifactId: id, executionBinding } : null },
 })
 
 export function mergeArtifactItems(
@@ -50,11 +73,20 @@ export interface ArtifactFilter {
   query: string
   /** None: every kind. */
   kinds: ReadonlySet<ArtifactKind>
+  /** Whose they are. */
+  scope?: ArtifactScope
 }
 
-export function filterArtifactItems(items: readonly PlacedItem[], { query, kinds }: ArtifactFilter): PlacedItem[] {
+export const artifactScopes = ['all', 'yours', 'shared'] as const
+export type ArtifactScope = (typeof artifactScopes)[number]
+
+export function filterArtifactItems(
+  items: readonly PlacedItem[],
+  { query, kinds, scope = 'all' }: ArtifactFilter,
+): PlacedItem[] {
   const words = query.toLocaleLowerCase().split(/\s+/).filter(Boolean)
-  return items.filter(({ kind, title, detail, session }) => {
+  return items.filter(({ kind, title, detail, session, isShared = false }) => {
+    if (scope !== 'all' && isShared !== (scope === 'shared')) return false
     const text = [title, detail, session].join(' ').toLocaleLowerCase()
     return (kinds.size === 0 || kinds.has(kind)) && words.every((word) => text.includes(word))
   })

@@ -6,6 +6,9 @@ import { isRecord, parseJson } from '#core/records/open.ts'
 import { changePref } from '#renderer/foundation/kept/prefs.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { latest } from '#renderer/foundation/latest.ts'
+import { fetchRecentArtifacts, type KeptArtifact } from '#renderer/foundation/cloud/artifacts.ts'
+import type { Account } from '#renderer/foundation/cloud/call.ts'
+import { useAccount } from '#renderer/foundation/cloud/useAccount.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { conversationTitle } from '#renderer/foundation/state/conversations/title.ts'
 import type { ArtifactKind } from '#renderer/kit/styled/references/ArtifactCard.tsx'
@@ -14,6 +17,7 @@ import {
   type ArtifactFilter,
   FILE_KINDS,
   itemOfFile,
+  itemOfKept,
   type MadeItem,
   mergeArtifactItems,
   type PlacedItem,
@@ -85,19 +89,47 @@ function useLiveItems(key: string): { live: readonly MadeItem[]; listed: Readonl
   // biome-ignore lint/correctness/useExhaustiveDependencies: a conversation makes something with each turn, and not with each word
   return useMemo(() => {
     const read = conversations.flatMap(({ id }) => {
-      const state = registry.get(id)?.conv.store.getState()
+      const { conv, meta } = registry.get(id) ?? {}
+      const state = conv?.store.getState()
+      const isShared = Boolean(meta?.role && meta.role !== 'owner')
       // One that hasn't been read yet tells nothing of what was made there.
-      return state && state.entries.all.length > 0 ? [{ id, state }] : []
+      return state && state.entries.all.length > 0 ? [{ id, state, isShared }] : []
     })
-    const live = read.flatMap(({ id, state }) =>
+    const live = read.flatMap(({ id, state, isShared }) =>
       collectConversationArtifacts(state, state.workspace, null).flatMap((item): MadeItem[] =>
         'picture' in item.target || 'text' in item.target
           ? []
-          : [{ ...item, thread: id, session: conversationTitle(state) }],
+          : [{ ...item, thread: id, session: conversationTitle(state), isShared }],
       ),
     )
     return { live, listed: new Set(read.map(({ id }) => id)) }
   }, [registry, key])
+}
+
+/** What the platform keeps of the person's cloud conversations; null until it has said. */
+function useKept(key: string) {
+  const api = useHost(({ api }) => api)
+  const account = useAccount()
+  const [told, setTold] = useState<{ account: Account; kept: readonly KeptArtifact[]; hasFailed: boolean } | null>(null)
+  const [tries, setTries] = useState(0)
+  const [begin] = useState(latest)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another key, or another try, is the reason to ask again
+  useEffect(() => {
+    const isLatest = begin()
+    if (!account) return
+    void fetchRecentArtifacts(api, account).then((answer) => {
+      if (!isLatest()) return
+      const ownBefore = (before: typeof told) => (before?.account === account ? before.kept : none)
+      setTold((before) => ({ account, kept: answer.ok ? answer.value : ownBefore(before), hasFailed: !answer.ok }))
+    })
+    return () => void begin()
+  }, [api, account, key, tries, begin])
+  const own = told && told.account === account ? told : null
+  return {
+    kept: own?.kept ?? (account ? null : none),
+    hasFailed: own?.hasFailed ?? false,
+    retry: () => setTries(tries + 1),
+  }
 }
 
 const isText = (_text: string): _text is string => true
@@ -139,6 +171,7 @@ export function useMadeItems({ query, kinds: wanted }: ArtifactFilter): MadeItem
   const { answer: all, ...listing } = useFiles({ search: '', kinds: '' }, key)
   const { answer: matching, ...search } = useFiles(filter, key, filter.search !== '' || filter.kinds !== '')
   const { live, listed } = useLiveItems(key)
+  const { kept, ...keeping } = useKept(key)
   const { opened, markOpened } = useOpened()
   const isAble = all?.isAble
 
@@ -154,19 +187,23 @@ export function useMadeItems({ query, kinds: wanted }: ArtifactFilter): MadeItem
     if (!all && !listing.hasFailed) return null
     const files = [all, matching].flatMap((answer) => answer?.files ?? none).map(itemOfFile)
     // The Engine knows of files alone, and of those also which are gone.
-    const others = isAble ? live.filter(({ target }) => !('path' in target)) : live
-    return mergeArtifactItems([index, others, files], opened)
-  }, [all, listing.hasFailed, matching, isAble, live, index, opened])
+    const ofEngine = isAble ? live.filter(({ target }) => !('path' in target)) : live
+    const keptItems = (kept ?? none).map(itemOfKept)
+    // What the platform keeps can be read at any time.
+    const places = new Set(keptItems.map(({ thread, detail }) => `${thread} ${detail}`))
+    const others = ofEngine.filter(({ thread, detail }) => !places.has(`${thread} ${detail}`))
+    return mergeArtifactItems([index, others, files, keptItems], opened)
+  }, [all, listing.hasFailed, matching, isAble, live, index, kept, opened])
   const kinds = useMemo(
     () => new Set([...(items ?? none).map(({ kind }) => kind), ...(all?.isCut ? FILE_KINDS : none)]),
     [items, all],
   )
-  const failed = [listing, search].filter(({ hasFailed }) => hasFailed)
+  const failed = [listing, search, keeping].filter(({ hasFailed }) => hasFailed)
   function retry() {
     for (const one of failed) one.retry?.()
   }
   return {
-    ...{ items, kinds, markOpened, isSearching: search.isUnderWay, hasFailed: failed.length > 0 },
+    ...{ items, kinds, markOpened, isSearching: search.isUnderWay || kept === null, hasFailed: failed.length > 0 },
     retry: failed.some((one) => !one.retry) ? null : retry,
   }
 }

@@ -36,7 +36,7 @@ import { MemberComposer } from './MemberComposer.tsx'
 import { ProjectRecents } from './ProjectRecents.tsx'
 import { ProjectRail } from './rail/ProjectRail.tsx'
 import { ProjectRoom } from './room/ProjectRoom.tsx'
-import { useAccount } from './room/useAccount.ts'
+import { useAccount } from '#renderer/foundation/cloud/useAccount.ts'
 import { useProjectDetail } from './useProjectDetail.ts'
 
 const useRoomThread = () =>

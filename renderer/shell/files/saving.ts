@@ -1,7 +1,8 @@
 /** Saves files of the work to where the person wants them on this computer. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { read } from '#core/records/open.ts'
-import type { CloudFile, SaveOutcome } from '#core/records/files.ts'
+import type { CloudFile, KeptArtifactRef, SaveOutcome } from '#core/records/files.ts'
+import type { Account } from '#renderer/foundation/cloud/call.ts'
 import { threadScope } from '#renderer/foundation/engine/threadReads.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { WorkspaceFileContent } from '#renderer/foundation/state/shared/files.ts'
@@ -62,6 +63,13 @@ export async function saveCloudFileCopy(
   if (file === 'too_large') return { title: translate('files.save_too_large') }
   return file === 'failed' ? notDone() : noticeOf(await api.saveCloudFile(file).catch(failed))
 }
+
+/** Of what a cloud conversation has made. The host fetches it itself. */
+export const saveKeptFile = async (
+  api: Pick<HostApi, 'saveKeptArtifact'>,
+  file: KeptArtifactRef,
+  { accountId, accountIncarnation }: Account,
+): Promise<SaveNotice | null> => noticeOf(await api.saveKeptArtifact(file, accountId, accountIncarnation).catch(failed))
 
 /** A picture that lies in no file: its bytes are in the page, in base64. */
 export const savePicture = async (

@@ -1,5 +1,6 @@
 /** Everything that a conversation has made, in one list: its plan, what its agents have published, and its files. */
 import { artifactKindForPath } from '#core/files/artifactKinds.ts'
+import type { KeptArtifactRef } from '#core/records/files.ts'
 import { isRecord } from '#core/records/open.ts'
 import { itemMediaRefs, type MediaRef } from '#renderer/content/media/refs.ts'
 import { workspaceRelativePath } from '#renderer/foundation/page/workspaceRelativePath.ts'
@@ -21,8 +22,14 @@ export interface ArtifactItem {
   /** Where it is: a path, or a repository. */
   detail: string | null
   /** Where it leads. A text has no file behind it, and a picture that a tool has returned lies with its turn. */
-  target: MadeFile | { url: string } | { branch: string } | { text: string } | ReturnedPicture
+  target: MadeFile | { url: string } | { branch: string } | { text: string } | ReturnedPicture | KeptFile
   editedAt: string | null
+}
+
+/** The platform has it, wherever it was made. */
+export interface KeptFile {
+  /** Null: it can't be given out. */
+  kept: KeptArtifactRef | null
 }
 
 interface MadeFile {

@@ -62,7 +62,7 @@ export function ArtifactPreview({ artifact, from = null, children }: ArtifactPre
   }, [hasCopied])
 
   const text = file?.kind === 'text' ? file.text : null
-  const format = textFormatOf('path' in target ? target.path : 'plan.md')
+  const format = textFormatOf('path' in target ? target.path : 'kept' in target ? title : 'plan.md')
   const blocks = useMemo(() => (text === null ? [] : reviewBlocks(text, format)), [text, format])
   const isPage = format === 'html' || format === 'svg'
   const canComment = from === null && shown === 'preview' && blocks.length > 0

@@ -1,6 +1,8 @@
 /** What an artifact holds, read from where its conversation works. */
 import { useEffect, useMemo, useState } from 'react'
 import { readMediaBytes } from '#renderer/content/media/readMedia.ts'
+import { readKeptArtifact } from '#renderer/foundation/cloud/artifacts.ts'
+import { useAccount } from '#renderer/foundation/cloud/useAccount.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import type { ArtifactItem } from '#renderer/panes/artifacts/model/artifacts.ts'
@@ -21,8 +23,24 @@ const canShow = (file: FileKind) =>
   !(file.kind === 'pdf' && file.content === 'too-large') &&
   !(file.kind === 'image' && file.isTooLarge)
 
+function pathOf(target: ArtifactItem['target'], title: string): string | null {
+  if ('path' in target) return target.path
+  if ('picture' in target) return target.picture.path
+  return 'kept' in target ? title : null
+}
+
+/** As the Engine says what is in a file: in words, if there are any. */
+function contentOf(path: string, data: string) {
+  const bytes = Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0))
+  try {
+    if (!isHeavyName(path))
+      return { content: new TextDecoder('utf-8', { fatal: true }).decode(bytes), encoding: 'utf-8' as const }
+  } catch {}
+  return { content: data, encoding: 'base64' as const }
+}
+
 /** Null until it is read. What can't be shown, for whatever reason, is binary. `from`: the thread, if it isn't open. */
-export function useContent({ target, editedAt }: ArtifactItem, from: string | null): FileKind | null {
+export function useContent({ target, title, editedAt }: ArtifactItem, from: string | null): FileKind | null {
   const own = useEditorPlace()
   const workspace = useHost(({ state }) => state.workspace)
   const isOpenShared = useConversationPart(({ meta }) => meta.conversationId !== null) ?? false
@@ -31,7 +49,8 @@ export function useContent({ target, editedAt }: ArtifactItem, from: string | nu
   const [read, setRead] = useState<{ path: string; file: FileKind } | null>(null)
   const api = useHost(({ api }) => api)
   const place = useMemo(() => (from === null ? own : { api, workspace, readThread: from }), [from, own, api, workspace])
-  const path = 'path' in target ? target.path : 'picture' in target ? target.picture.path : null
+  const account = useAccount()
+  const path = pathOf(target, title)
   const turn = useConversationPart(({ state }) => state.activeTurnId)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the agent may have changed the file again, by any command
@@ -39,6 +58,10 @@ export function useContent({ target, editedAt }: ArtifactItem, from: string | nu
     if (path === null) return
     const reading = new AbortController()
     async function readFile(path: string): Promise<FileKind | 'failed' | null> {
+      if ('kept' in target) {
+        const data = target.kept && account && (await readKeptArtifact(api, target.kept, account))
+        return typeof data === 'string' ? fileOf(path, { path, ...contentOf(path, data), truncated: false }) : 'failed'
+      }
       if ('picture' in target) {
         const found = await readMediaBytes(api, target.thread, target.turn, target.picture, reading.signal)
         return found.kind === 'image' ? imageOf(found.src.slice(found.src.indexOf(',') + 1), false) : nothing
@@ -62,7 +85,7 @@ export function useContent({ target, editedAt }: ArtifactItem, from: string | nu
         else setRead({ path, file: canShow(file) ? file : nothing })
       })
     return () => reading.abort()
-  }, [api, place, isShared, readShared, path, editedAt, turn])
+  }, [api, place, isShared, readShared, path, editedAt, turn, account])
 
   if ('text' in target) return { kind: 'text', text: target.text, isCut: false }
   if (path === null) return nothing

@@ -10,7 +10,8 @@ import { BellIcon } from '#renderer/kit/icons/icons.ts'
 import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
 import styles from '#renderer/places/project/project.module.css'
 import { openPlace } from '#renderer/shell/stores/place.ts'
-import { type Account, loadRoomNotifications, type RoomNotification } from './client.ts'
+import type { Account } from '#renderer/foundation/cloud/call.ts'
+import { loadRoomNotifications, type RoomNotification } from './client.ts'
 
 interface RoomNotificationsProps {
   account: Account

@@ -5,15 +5,8 @@
 import { count, lenient, read, record, someWords, words } from '#core/records/open.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { late, z } from '#core/schema.ts'
-import {
-  type CallOptions,
-  platformCall,
-  type PlatformHost,
-  type PlatformResult,
-} from '#renderer/foundation/cloud/call.ts'
+import { type Account, platformCall, type PlatformHost, type PlatformResult } from '#renderer/foundation/cloud/call.ts'
 import { ProjectPerson, ProjectRole, projectPath } from '#renderer/foundation/cloud/projects.ts'
-
-export type Account = Required<Pick<CallOptions, 'accountId' | 'accountIncarnation'>>
 
 const HEART = '\u2764\uFE0F'
 

@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { PlatformRefusal, PlatformResult } from '#renderer/foundation/cloud/call.ts'
+import type { Account, PlatformRefusal, PlatformResult } from '#renderer/foundation/cloud/call.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import {
-  type Account,
   loadRoomThread,
   loadRoomTimeline,
   type ReplyWatch,
