@@ -53,6 +53,7 @@ import { lookRoutes } from './signIn/look.ts'
 import { signInPages } from './signIn/pages.ts'
 import { createSeal } from './store/seal.ts'
 import { openStore } from './store/store.ts'
+import { createWaste } from './store/waste.ts'
 
 export interface PlatformOptions {
   /** 0 (or nothing) for any free one. */
@@ -109,15 +110,16 @@ export async function startPlatform({
   const gitHttp = createGitHttp({ repositories, clock, personOf: sessions.personOf, origin, log })
   const environments = createEnvironments({ store, seal, now: conversations.now })
   const runs = createRuns({ store, now: conversations.now })
-  const copies = createCopies({ repositories, gitHttp, folder })
+  const waste = createWaste({ folder, log })
+  const copies = createCopies({ repositories, gitHttp, folder, waste })
   const setups = createSetups({
-    ...{ store, people, clock, environments, repositories, gitHttp, runs, copies, run, folder, log },
+    ...{ store, people, clock, environments, repositories, gitHttp, runs, copies, waste, run, folder, log },
   })
   const { mayConnect } = organizations
   const customize = createCustomize({ store, clock, marketplace, shops, origin, mayConnect, reach, log })
   const prepare = customize.bringConnectors
   const computers = createComputers({
-    ...{ store, clock, launch: launch && customize.handOutKeys(launch), folder, furnish: setups.furnish, log },
+    ...{ store, clock, launch: launch && customize.handOutKeys(launch), folder, waste, furnish: setups.furnish, log },
   })
   const projects = createProjects({ store, people, clock })
   seedProjects(store, projects, clock.now())

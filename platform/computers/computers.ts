@@ -3,12 +3,13 @@
  * with all that it holds; only when somebody stops it, or too many run, does its Engine end.
  */
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
 import type { Person } from '#platform/account/people.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { Waste } from '#platform/store/waste.ts'
 import type { Disk, Launch, Machine } from './machine.ts'
 import type { Variables } from './sandbox.ts'
 
@@ -51,6 +52,7 @@ export interface ComputersNeeds {
   /** Null where no computer can be made. */
   launch: Launch | null
   folder: string | null
+  waste: Waste
   /**
    * Makes the home of one that has none. Answers what else belongs to it; null when that fails. Where its work begins is
    * told from the folder that holds all of it.
@@ -63,7 +65,7 @@ export interface ComputersNeeds {
 
 const idleMs = 600_000
 
-export function createComputers({ store, clock, launch, folder, furnish, most = 8, log }: ComputersNeeds) {
+export function createComputers({ store, clock, launch, folder, waste, furnish, most = 8, log }: ComputersNeeds) {
   const running = new Map<string, Running>()
   const starting = new Map<string, Promise<Started>>()
   const furnishing = new Map<string, AbortController>()
@@ -92,9 +94,7 @@ export function createComputers({ store, clock, launch, folder, furnish, most = 
     return { home: join(own, 'home'), engine: join(own, 'engine'), files: join(own, 'files') }
   }
 
-  function eraseAll(id: string) {
-    if (folder) rmSync(join(folder, 'computers', id), { recursive: true, force: true })
-  }
+  const eraseAll = (id: string) => waste.discard(join(folder ?? '', 'computers', id))
   // The platform may have ended before all of one was gone.
   const disks = folder ? join(folder, 'computers') : ''
   if (existsSync(disks)) for (const id of readdirSync(disks)) if (!load(id)) eraseAll(id)
@@ -244,7 +244,7 @@ export function createComputers({ store, clock, launch, folder, furnish, most = 
     /** Its files are gone. What was said stays: that belongs to the conversation. */
     async erase(id: string) {
       await stop(id)
-      if (folder) rmSync(diskOf(id).home, { recursive: true, force: true })
+      if (folder) waste.discard(diskOf(id).home)
       change(id, { status: 'off', isErased: true })
     },
     async remove(id: string) {

@@ -49,7 +49,7 @@ async function oddComputer() {
     response.destroy()
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  onTestFinished(() => void server.close(), 1)
+  onTestFinished(() => void server.close())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const launch = async () => {
     let end = () => {}

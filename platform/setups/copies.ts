@@ -3,19 +3,20 @@
  * commits begins with a copy.
  */
 import { spawn } from 'node:child_process'
-import { createHash, randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { GitHttp } from '#platform/codeHost/gitHttp.ts'
 import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Environment } from '#platform/environments/environments.ts'
 import type { Setup } from '#platform/environments/form.ts'
+import type { Waste } from '#platform/store/waste.ts'
 
 export interface CopiesNeeds {
   repositories: Repositories
   gitHttp: GitHttp
   folder: string | null
+  waste: Waste
 }
 
 export type Copies = ReturnType<typeof createCopies>
@@ -29,25 +30,9 @@ function copy(from: string, to: string) {
   })
 }
 
-export function createCopies({ repositories, gitHttp, folder }: CopiesNeeds) {
+export function createCopies({ repositories, gitHttp, folder, waste }: CopiesNeeds) {
   const all = folder && join(folder, 'ready')
   const placeOf = ({ id }: Pick<Environment, 'id'>) => join(all!, id)
-  /** Out of the way at once, and gone when there is time. */
-  const spare = all && join(folder, 'spare')
-  const clear = () => {
-    if (spare && existsSync(spare))
-      for (const name of readdirSync(spare))
-        void rm(join(spare, name), { recursive: true, force: true }).catch(() => {})
-  }
-  clear()
-
-  function discard(path: string) {
-    if (!existsSync(path)) return
-    mkdirSync(spare!, { recursive: true, mode: 0o700 })
-    renameSync(path, join(spare!, randomUUID()))
-    clear()
-  }
-
   /** Another one for whatever could make another home. */
   function printOf({ owner, variables }: Environment, { script, repositories: all }: Setup): string {
     const fetched = all.map(({ repo, branch }) => {
@@ -68,16 +53,16 @@ export function createCopies({ repositories, gitHttp, folder }: CopiesNeeds) {
       const ready = join(placeOf(environment), print)
       if (!existsSync(ready)) return false
       if (await copy(ready, home)) return true
-      await rm(home, { recursive: true, force: true })
+      waste.discard(home)
       return false
     },
     /** In place of the one before. `isSpare`: nobody else needs this home. */
     async keep(environment: Environment, print: string, home: string, isSpare = false) {
       const place = placeOf(environment)
       const made = isSpare ? home : `${home}.copy`
-      if (!isSpare && !(await copy(home, made))) return discard(made)
+      if (!isSpare && !(await copy(home, made))) return waste.discard(made)
       mkdirSync(place, { recursive: true, mode: 0o700 })
-      for (const name of readdirSync(place)) discard(join(place, name))
+      for (const name of readdirSync(place)) waste.discard(join(place, name))
       renameSync(made, join(place, print))
     },
     /** Whether the next computer begins with one. */
@@ -89,8 +74,7 @@ export function createCopies({ repositories, gitHttp, folder }: CopiesNeeds) {
       return { state: isSame ? 'ready' : 'stale', savedAt: statSync(place).mtime.toISOString(), buildId: kept }
     },
     remove(environment: Pick<Environment, 'id'>) {
-      if (all) discard(placeOf(environment))
+      if (all) waste.discard(placeOf(environment))
     },
-    discard,
   }
 }

@@ -21,7 +21,7 @@ test('a script of 200 lines fails in line 120: its log says so, it is mended, an
   lines[9] = 'echo "the token is $TOKEN"'
   const wrong = lines.with(119, 'if ! cat nothing; then exit 7; fi')
   const form = (script: string[]) => ({
-    ...{ name: 'Harbour', repositories: [{ repo: 'ada/harbour-lights' }], setup: { script: script.join('\n') } },
+    ...{ name: 'Harbour', repositories: [{ repo: 'ada/harbour-lights' }], setup: { script: script.join('\r\n') } },
     variables: { set: { TOKEN: { value: secret, secret: true } }, clear: [] },
   })
   await ada('GET', '/api/integrations/github/bindings')

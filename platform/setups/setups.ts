@@ -16,6 +16,7 @@ import type { RunTask } from '#platform/computers/sandbox.ts'
 import type { Environment, Environments } from '#platform/environments/environments.ts'
 import type { Setup } from '#platform/environments/form.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { Waste } from '#platform/store/waste.ts'
 import type { Copies } from './copies.ts'
 import { createLog, type Line } from './log.ts'
 import type { Runs, SetupRun } from './runs.ts'
@@ -29,6 +30,7 @@ export interface SetupsNeeds {
   gitHttp: GitHttp
   runs: Runs
   copies: Copies
+  waste: Waste
   /** Null where no computer can be made. */
   run: RunTask | null
   folder: string | null
@@ -60,14 +62,14 @@ trap setup_ended EXIT
 const runScript = 'cd -- "$1" && bash -n "$0" && BASH_ENV=/setup/guard exec bash "$0"'
 
 export function createSetups(needs: SetupsNeeds) {
-  const { store, people, clock, environments, repositories, gitHttp, runs, copies, folder } = needs
+  const { store, people, clock, environments, repositories, gitHttp, runs, copies, waste, folder } = needs
   const { run: runTask, log: complain } = needs
   const underWay = new Map<AbortController, Promise<boolean>>()
   const tested = new Set<string>()
   const trials = folder && join(folder, 'setups')
   const now = () => new Date(clock.now()).toISOString()
 
-  if (trials) copies.discard(trials)
+  if (trials) waste.discard(trials)
   for (const run of runs.left()) runs.change(run, { state: 'failed', reason: cutOff, finishedAt: now() })
 
   const told = (error: unknown) => complain(`A set-up: ${error instanceof Error ? error.stack : error}`)
@@ -137,7 +139,7 @@ export function createSetups(needs: SetupsNeeds) {
     let line = ''
     const exitCode = await runTask({
       ...{ home, onOutput, signal, words: ['bash', '-c', runScript, '/setup/script', projectOf(names)] },
-      texts: { '/setup/script': setup.script, '/setup/guard': guard },
+      texts: { '/setup/script': setup.script.replaceAll('\r\n', '\n'), '/setup/guard': guard },
       variables: Object.fromEntries(values.map(({ name, value }) => [name, value])),
       onNote: (text) => (line += text),
     })
@@ -179,18 +181,18 @@ export function createSetups(needs: SetupsNeeds) {
   async function tryOut(job: Omit<Job, 'signal'>) {
     const print = copies.printOf(job.environment, job.setup)
     if (await begin(job)) await copies.keep(job.environment, print, job.home, true)
-    else copies.discard(job.home)
+    else waste.discard(job.home)
   }
 
   /** All of it is there, or nothing. */
   async function make(environment: Environment, setup: Setup, home: string, end: AbortController): Promise<boolean> {
     const unfinished = `${home}.new`
-    copies.discard(unfinished)
+    waste.discard(unfinished)
     const print = copies.printOf(environment, setup)
     if (!(await copies.take(environment, print, unfinished))) {
       const run = runs.add(environment.id, environment.revision)
       if (!(await begin({ run, environment, setup, home: unfinished }, end))) {
-        copies.discard(unfinished)
+        waste.discard(unfinished)
         return false
       }
       await copies.keep(environment, print, unfinished)
