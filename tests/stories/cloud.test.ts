@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,9 +12,11 @@ import { answerSignIn, callerFor } from '#platform/testing/person.ts'
 import { openedAddress, signIn, withPlatform } from '../helpers/account.ts'
 import { engineProgram } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { focusComes, keyboard } from '../helpers/hands.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
+import { choose, sitDown } from './steps.ts'
 
 /** Its computers are as real as can be: Engines in sandboxes. */
 async function createCloud(settings: string, log = console.error) {
@@ -145,6 +148,54 @@ test('people work together in the cloud: asked to sign in and for a missing key,
   await again.talk('list')
   expect(await later.quit()).toBe(0)
 }, 300_000)
+
+test('a setup of 200 lines fails in a test, is mended there, and work begins on the next computer, by keyboard alone', async () => {
+  const place = placeForTest()
+  for (const words of ['init -q', 'remote add origin http://127.0.0.1/git/ada/harbour-lights.git'])
+    execFileSync('git', words.split(' '), { cwd: place.folder })
+  const platform = await (await createCloud(join(place.environment['RIDAVUZ_HOME']!, 'config.toml'))).start()
+  const { window } = await sitDown(keyboard, place, { environment: withPlatform(place, platform.url) })
+  const { page } = window
+  const sheet = page.getByRole('dialog', { name: 'Environments' })
+  const log = sheet.getByRole('region', { name: 'Setup log' })
+  const script = sheet.getByRole('textbox', { name: 'Setup script' })
+  const pressed = (name: string) => keyboard.press(sheet.getByRole('button', { name, exact: true }))
+
+  await choose(page, 'Control+K', 'Open environments')
+  await pressed('New environment')
+  await keyboard.press(page.locator('[data-sign-in-ask]').getByRole('button', { name: 'Sign in' }))
+  const { to } = await answerSignIn(await openedAddress(place), 'Ada')
+  await (await fetch(to!)).text()
+  await focusComes(sheet.getByRole('textbox', { name: 'Name' }))
+  await page.keyboard.type('Harbour')
+  await sheet.getByText('ada/harbour-lights').waitFor()
+  const lines = Array.from({ length: 200 }, (_, at) => `echo step ${at + 1}`)
+  await keyboard.type(script, '')
+  await page.keyboard.insertText(lines.with(119, 'cat nothing || exit 7').join('\n'))
+  await pressed('Save environment')
+  await page.getByText('Harbour was saved').waitFor()
+
+  await pressed('Test setup')
+  await sheet.getByText('The setup script stopped in line 120 with exit code 7.').first().waitFor()
+  expect(await log.textContent()).toMatch(/step 119.*nothing/s)
+  await keyboard.type(script, '')
+  await page.keyboard.press('Control+A')
+  await page.keyboard.insertText([...lines, 'echo lit > ../lamp'].join('\n'))
+  await pressed('Test setup')
+  await log.getByText('step 200').waitFor()
+  await pressed('Save environment')
+  await sheet.locator('[data-environment-test-state="ready"]').waitFor()
+  await page.keyboard.press('Escape')
+
+  await choose(page, 'Control+K', 'Environments')
+  await keyboard.press(page.getByRole('listitem', { name: 'Harbour' }).locator('[data-environment-start]'))
+  await focusComes(window.composer)
+  await page.keyboard.type('run cat ../lamp')
+  await page.keyboard.press('Enter')
+  await window.approval.getByText('cat ../lamp').waitFor()
+  await keyboard.allow(window)
+  await expect.poll(async () => (await window.rows()).at(-1)).toContain('lit')
+})
 
 test('a key that a cloud computer was given stands in no file, log or list of processes, and no secret does', async () => {
   const key = 'a-key-that-nobody-may-find'

@@ -33,7 +33,9 @@ export function SignInAsk({ open, onOpenChange, anchor, title, body, onSignedIn 
   useLocale()
   const api = useHost(({ api }) => api)
   const refresh = useApp(({ refresh }) => refresh)
-  const container = usePortalContainer() ?? document.body
+  const around = usePortalContainer()
+  // A dialog takes the focus back from whatever doesn't lie in it.
+  const container = anchor?.closest('[role="dialog"]') ?? around ?? document.body
   const [phase, setPhase] = useState<Phase>(ask)
   const [begin] = useState(latest)
   /** Ends the sign-in that is under way, if there is one. */
@@ -77,6 +79,10 @@ export function SignInAsk({ open, onOpenChange, anchor, title, body, onSignedIn 
   }
 
   const isWaiting = phase.kind === 'waiting'
+  /** What is open from the start takes no focus. */
+  const [isShown, show] = useState(false)
+  useEffect(() => show(open), [open])
+
   const leaveButton = useRef<HTMLButtonElement>(null)
   const goOnButton = useRef<HTMLButtonElement>(null)
   // The button that was pressed goes with its phase.
@@ -85,7 +91,7 @@ export function SignInAsk({ open, onOpenChange, anchor, title, body, onSignedIn 
   }, [phase])
 
   return (
-    <PopoverRoot open={open} onOpenChange={onOpenChange} container={container}>
+    <PopoverRoot open={isShown} onOpenChange={onOpenChange} container={container}>
       <PopoverContentPart
         className={joinClasses(classes.overlay, classes.anchored, styles.ask)}
         anchor={anchor ?? undefined}

@@ -100,6 +100,8 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
     setProblem(null)
     const saved = await saveEnvironment(id ?? null, form, environment?.revision ?? null, state.requestKey())
     if (saved.ok) {
+      // What was typed stands there until it comes back as what is saved.
+      await refreshPlaces()
       state.finish()
       void ensureGitHubBindings(
         asAccount(api, person),
@@ -226,7 +228,14 @@ function SaveButton({ environment, isChanged, isSaving, onPress }: SaveButtonPro
   const label = translate('environments.save')
   if (!environment || environment.canSave) {
     return (
-      <Button variant="primary" loading={isSaving} disabled={!isChanged} onClick={onPress} data-environment-save="">
+      <Button
+        variant="primary"
+        loading={isSaving}
+        disabled={!isChanged}
+        focusableWhenDisabled
+        onClick={onPress}
+        data-environment-save=""
+      >
         {label}
       </Button>
     )

@@ -71,6 +71,9 @@ export function edited({ edits, before }: Draft, now: Form, more: Edits): Draft 
   return next
 }
 
+export const hasEdits = ({ edits }: Draft, now: Form): boolean =>
+  keysOf(edits).some((key) => !isSame(edits[key], now[key]))
+
 /** Somebody else has changed what the person is changing too. */
 export const isContested = ({ edits, before }: Draft, now: Form): boolean =>
   keysOf(edits).some((key) => key !== 'clear' && !isSame(before[key], now[key]) && !isSame(edits[key], now[key]))

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { edited, type Edits, type Form, formOf, isContested, readDraft, type Repository, writeDraft } from './form.ts'
+import { edited, type Edits, type Form, formOf, hasEdits, isContested, readDraft, writeDraft } from './form.ts'
 
 const noValues: Form['set'] = {}
 
@@ -17,7 +17,7 @@ export function useEnvironmentForm(environment: CloudEnvironment | null, first: 
   const form: Form = { ...now, ...draft.edits, set }
   return {
     form,
-    isChanged: kept.text !== '' || set !== noValues,
+    isChanged: hasEdits(draft, now) || set !== noValues,
     isContested: isContested(draft, now),
     change({ set: values, ...edits }: Edits & Partial<Pick<Form, 'set'>>) {
       if (values) setValues(Object.keys(values).length > 0 ? values : noValues)
@@ -41,6 +41,3 @@ export function useEnvironmentForm(environment: CloudEnvironment | null, first: 
     },
   }
 }
-
-export type EnvironmentFormState = ReturnType<typeof useEnvironmentForm>
-export type { Repository }

@@ -35,15 +35,25 @@ function metaOf(run: SetupRun): string {
 }
 
 /** How the latest one went. */
-function Health({ runs, isRunning }: { runs: readonly SetupRun[]; isRunning: boolean }) {
+function healthOf(runs: readonly SetupRun[], isRunning: boolean) {
   const [latest] = [...runs].sort((a, b) => (b.startedAt ?? '').localeCompare(a.startedAt ?? ''))
-  if (isRunning || latest?.state === 'running')
-    return <StatusLine state="running" word={translate('setup.health.running')} data-setup-health="running" />
-  if (!latest) return <StatusLine state="none" word={translate('setup.health.none')} />
+  if (isRunning || latest?.state === 'running') return { health: 'running', words: translate('setup.health.running') }
+  if (!latest) return { health: 'none', words: translate('setup.health.none') }
   const { state, reason } = latest
-  const key = state === 'succeeded' ? 'passed' : state
-  const words = translate(`setup.health.${key}`, { when: formatRelativeTime(whenOf(latest)) ?? '' })
-  return <StatusLine state={marks[state]} word={[words, state !== 'succeeded' && reason].filter(Boolean).join(' ')} />
+  const health = state === 'succeeded' ? 'passed' : state
+  const words = translate(`setup.health.${health}`, { when: formatRelativeTime(whenOf(latest)) ?? '' })
+  return { health, words: health === 'passed' || !reason ? words : translate('common.pair', { a: words, b: reason }) }
+}
+
+const healthMarks: Record<string, string> = { running: 'running', none: 'none', passed: 'ready' }
+
+function Health(props: { runs: readonly SetupRun[]; isRunning: boolean }) {
+  const { health, words } = healthOf(props.runs, props.isRunning)
+  return (
+    <p className={styles.health} data-setup-health={health}>
+      <StatusLine state={healthMarks[health] ?? 'blocked'} word={words} />
+    </p>
+  )
 }
 
 export function SetupTests({ tests }: { tests: Tests }): ReactNode {
@@ -125,7 +135,8 @@ function LogBlock({ log }: { log: SetupLog }) {
   const follows = useRef(true)
   const { state, words } = standingOf(log)
   const count = log.pages.length
-  useEffect(() => void box.current?.scrollIntoView({ block: 'nearest' }), [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it grows with the first lines
+  useEffect(() => void box.current?.scrollIntoView({ block: 'nearest' }), [count > 0])
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever there is more
   useEffect(() => {
     if (follows.current) box.current?.scrollTo({ top: box.current.scrollHeight })

@@ -21,7 +21,6 @@ const close = () => requestMove({ to: null })
 
 export function EnvironmentsSheet(): ReactNode {
   useLocale()
-  const person = useHost(({ state }) => state.account.person?.id ?? null)
   const frame = useRef<HTMLDivElement>(null)
   const titleId = useId()
   const isNew = useEnvironmentsSheet().selected === 'new'
@@ -42,19 +41,21 @@ export function EnvironmentsSheet(): ReactNode {
           <p className="cut">{translate('environments.subtitle')}</p>
           <IconButton label={translate('action.close')} icon={<CloseIcon />} onClick={close} />
         </header>
-        <Places key={person} />
+        <Places />
       </DialogContent>
     </Dialog>
   )
 }
 
 function Places() {
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
   const { selected } = useEnvironmentsSheet()
   const { signedIn, gate, rows } = useEnvironmentsBoard()
   const items = useRailItems()
   const asked = useAskedMove()
   const keep = useRef<HTMLButtonElement>(null)
-  useEffect(() => forgetMoves, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: nobody is asked about another person's changes
+  useEffect(() => forgetMoves, [person])
 
   const canMake = signedIn && gate !== 'closed'
   const isThere = selected === 'new' ? canMake : items.some(({ id }) => id === selected)
@@ -62,11 +63,18 @@ function Places() {
   const isAwaited = selected.startsWith('cloud:') && signedIn && gate !== 'closed'
   const current: EnvironmentsSelection | null =
     isThere || isAwaited ? selected : (items[0]?.id ?? (canMake ? 'new' : null))
+  const isFocusLost = () => document.activeElement?.matches('body, [data-environments]') ?? true
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what had the focus goes with the other one
+  useEffect(() => {
+    if (isFocusLost()) document.querySelector<HTMLElement>('[data-environments] [aria-current]')?.focus()
+  }, [current])
+
   const environment = rows?.find(({ env }) => `cloud:${env.id}` === current)?.env ?? null
 
   function pane() {
     if (current === 'this-mac') return <ThisComputerPane />
-    if (current === 'new' || environment) return <EnvironmentEditor key={current} environment={environment} />
+    if (current === 'new' || environment)
+      return <EnvironmentEditor key={`${person} ${current}`} environment={environment} />
     return (
       <p role="status" className={styles.unavailable} data-environment-unavailable="">
         {translate(signedIn ? 'environments.status_unavailable' : 'settings.cloud.signed_out')}

@@ -142,6 +142,8 @@ function NewEnvironment({ isCurrent }: { isCurrent: boolean }) {
         aria-current={isCurrent || undefined}
         // Why there is none is said below.
         aria-disabled={(signedIn && !canCreate) || undefined}
+        // In a narrow window only its icon shows.
+        aria-label={translate('environments.new')}
         data-environment-new=""
         data-ring="inside"
         onClick={() => (signedIn ? canCreate && create() : setAsking(true))}
