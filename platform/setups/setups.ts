@@ -122,7 +122,7 @@ export function createSetups(needs: SetupsNeeds) {
         log.say(`Fetching ${repo}${branch ? ` (${branch})` : ''}`)
         const address = gitHttp.addressOf(known[at])
         const options = branch ? ['--branch', branch] : []
-        const words = ['git', ...gitOptions, 'clone', ...options, '--', address, checkoutPath(repo, names)]
+        const words = ['git', ...gitOptions, 'clone', '--quiet', ...options, '--', address, checkoutPath(repo, names)]
         const variables = { ...gitEnvironment, ...gitNeverAsks, ...gitKey(address, pass.key) }
         const exitCode = await runTask({ home, words, variables, onOutput, signal })
         if (exitCode !== 0) return fail(`${repo} could not be fetched.`, { exitCode })
