@@ -75,14 +75,15 @@ function SwitchRow({ state, busy, run }: ComputerUse) {
       label={<span className="unseen">{name}</span>}
       line={<span className={styles.line}>{translate('settings.row.this_computer.line')}</span>}
       extra={
-        state &&
-        !state.error && (
-          <p role="status" className={styles.word}>
-            {translate(`computer_use.status.${state.mode}`)}
-          </p>
-        )
+        <>
+          {state && !state.error && (
+            <p role="status" className={styles.word}>
+              {translate(`computer_use.status.${state.mode}`)}
+            </p>
+          )}
+          <OrgNotManagedNote className={styles.word} />
+        </>
       }
-      origin={<OrgNotManagedNote />}
       control={
         <Switch
           aria-label={name}

@@ -225,13 +225,20 @@ describe('the log', () => {
   })
 })
 
-test('of thousands of members, only the one that somebody is at has a menu', async () => {
+test('of thousands of members, only those in sight are drawn, and whoever has the keyboard', async () => {
   const { org } = openOrganization('/org-usage')
-  org.members = Array.from({ length: 2000 }, (_, at) => member(`person${at}`))
+  org.members = Array.from({ length: 2000 }, (_, at) => member(`p${1000 + at}`))
   await button('Members and roles').click()
   await expect.element(page.getByText('2,000 members')).toBeInTheDocument()
-  const last = document.querySelector<HTMLElement>('[data-org-member]:last-child')!
-  last.focus()
-  await expect.element(button('More for Person999')).toBeInTheDocument()
-  expect(document.querySelectorAll('[data-org-member] button')).toHaveLength(1)
+  const names = () =>
+    [...document.querySelectorAll<HTMLElement>('[data-org-member]')].map((row) => row.dataset.orgMember)
+  await vi.waitFor(() => expect(names()[0]).toBe('p1000'))
+  document.querySelector<HTMLElement>('[data-org-member]')!.focus()
+  const main = document.querySelector('[data-settings-page]')!
+  await vi.waitFor(() => {
+    main.scrollTop = main.scrollHeight
+    expect(names().at(-1)).toBe('p2999')
+  })
+  expect(names()[0]).toBe('p1000')
+  expect(names().length).toBeLessThan(60)
 })

@@ -15,13 +15,19 @@ import { formatOrgDate, personName, roleLabel } from '#renderer/settings/organiz
 
 interface MemberRowProps {
   member: OrgMember
+  /** In px, from the top of the list. */
+  top: number
+  /** Which one of how many it is: not all of them are on the page. */
+  place: number
+  of: number
   change: OrgChange['change']
   /** The person asks to remove somebody, or to leave. */
   onRemove(member: OrgMember): void
 }
 
-/** Its menu comes when somebody gets near: there can be thousands of rows. */
-export const MemberRow = memo(function MemberRow({ member, change, onRemove }: MemberRowProps): ReactNode {
+/** Its menu comes when somebody gets near: that is what takes longest to draw. */
+export const MemberRow = memo(function MemberRow(props: MemberRowProps): ReactNode {
+  const { member, top, place, of, change, onRemove } = props
   useLocale()
   const org = useOrganization()
   const [isNear, setNear] = useState(() => !matchMedia('(hover: hover)').matches)
@@ -47,6 +53,10 @@ export const MemberRow = memo(function MemberRow({ member, change, onRemove }: M
     <li
       tabIndex={hasMenu ? 0 : undefined}
       aria-label={`${name}, ${state}`}
+      className={styles.member}
+      aria-posinset={place}
+      aria-setsize={of}
+      style={{ top }}
       data-org-member={userId}
       data-suspended={isActive ? undefined : ''}
       data-ring="inside"

@@ -15,7 +15,7 @@ import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import { takeInviteAsk } from './inviteAsk.ts'
 import { InviteDialog } from './InviteDialog.tsx'
-import { MemberRow } from './MemberRow.tsx'
+import { MemberList } from './MemberList.tsx'
 import { RemoveDialog } from './RemoveDialog.tsx'
 
 const isActive = ({ status }: OrgMember) => status === 'active'
@@ -60,11 +60,7 @@ export function MembersPage(): ReactNode {
           </>
         }
       >
-        <ul className={styles.people}>
-          {listed.map((member) => (
-            <MemberRow key={member.userId} member={member} change={changes.change} onRemove={setLeaving} />
-          ))}
-        </ul>
+        {all && <MemberList members={listed} change={changes.change} onRemove={setLeaving} />}
       </SettingsSection>
       {mayInvite && invitations.value && (
         <SettingsSection title={translate('org.invite.section')}>

@@ -50,7 +50,7 @@ function useLockedRow(page: Place): { id: string; label: string; line: string } 
 }
 
 /** On the rows of this computer. */
-export function OrgNotManagedNote(): ReactNode {
+export function OrgNotManagedNote({ className }: { className?: string | undefined }): ReactNode {
   const org = useOrganization()?.organization.displayName
-  return org ? <span data-org-not-managed="">{translate('org.not_managed', { org })}</span> : null
+  return org && <p className={className}>{translate('org.not_managed', { org })}</p>
 }
