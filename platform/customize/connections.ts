@@ -59,7 +59,7 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
   return {
     load,
     ofApp,
-    /** Null when there is one by then. */
+    /** Null when there is one by then, or the account has ended. */
     async add(person: Person, app: App, enabledScopes: string[]): Promise<Connection | null> {
       const { id: connectorId, label, manifest } = app
       const made: Connection = {
@@ -70,7 +70,8 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
       }
       const connection = manifest.kind === 'mcp' ? await tested(made, app) : made
       return store.write(() => {
-        if (ofApp(person, connectorId)) return null
+        const isThere = store.get('select 1 as some from people where id = ?', person.id)
+        if (!isThere || ofApp(person, connectorId)) return null
         save(person, connection)
         return connection
       })

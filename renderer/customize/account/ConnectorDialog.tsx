@@ -123,29 +123,22 @@ function About({ api, accountId, connectors, shops, openWeb, row, action }: Abou
   const origin = accountRowOrigin(row)
   const tools = accountRowTools(row)
   const hasCarts = app.id === 'shop-cart' && connection?.matchesCatalog !== false
-  const facts: [TextKey, ReactNode][] = [
-    ...(origin ? [['connectors.config.address', <code key="">{origin}</code>] as [TextKey, ReactNode]] : []),
-    ...(scopes.length ? [['account_connectors.scopes', scopes.join(' · ')] as [TextKey, ReactNode]] : []),
-    ...(canSignIn && app.oauth!.scopes.length
-      ? [['account_connectors.provider_scopes', app.oauth!.scopes.join(' · ')] as [TextKey, ReactNode]]
-      : []),
-  ]
+  const asked = canSignIn ? app.oauth!.scopes : []
   const isTested = accountRowStateKey(row) === 'account_connectors.verified'
   return (
     <div className={styles.about}>
       <p>
         <AccountConnectorState row={row} detail={isTested && formatDayTime(connection!.verifiedAt)} />
       </p>
-      {facts.length > 0 && (
-        <dl>
-          {facts.map(([label, fact]) => (
-            <div key={label}>
-              <dt>{translate(label)}</dt>
-              <dd>{fact}</dd>
-            </div>
-          ))}
-        </dl>
-      )}
+      <dl>
+        {origin && (
+          <Fact label="connectors.config.address">
+            <code>{origin}</code>
+          </Fact>
+        )}
+        {scopes.length > 0 && <Fact label="account_connectors.scopes">{scopes.join(' · ')}</Fact>}
+        {asked.length > 0 && <Fact label="account_connectors.provider_scopes">{asked.join(' · ')}</Fact>}
+      </dl>
       {connection && hasCarts && shops && ['configured', 'verified'].includes(connection.status) && (
         <CartDrafts key={connection.id} {...{ api, accountId, shops }} installationId={connection.id} />
       )}
@@ -170,6 +163,13 @@ function About({ api, accountId, connectors, shops, openWeb, row, action }: Abou
     </div>
   )
 }
+
+const Fact = ({ label, children }: { label: TextKey; children: ReactNode }) => (
+  <div>
+    <dt>{translate(label)}</dt>
+    <dd>{children}</dd>
+  </div>
+)
 
 interface NextStepProps extends Pick<AboutProps, 'row' | 'action' | 'openWeb'> {
   canSignIn: boolean

@@ -1,5 +1,5 @@
 /** Has the pull requests of a repository reviewed: writes the workflow for it, and what reviews should look at. */
-import { type FormEvent, type ReactNode, useCallback, useEffect, useId, useState } from 'react'
+import { type FormEvent, Fragment, type ReactNode, useCallback, useEffect, useId, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { loadModelDefaults } from '#renderer/foundation/models/catalog.ts'
@@ -27,7 +27,7 @@ import {
   type ReviewSetup,
   readReviewSetup,
 } from './install.ts'
-import { REVIEW_PROVIDERS } from './providers.ts'
+import { exampleModel, REVIEW_PROVIDERS } from './providers.ts'
 import styles from './reviews.module.css'
 import { buildReviewWorkflow, type WorkflowProblem } from './workflow.ts'
 
@@ -179,7 +179,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
                 <Select
                   label={translate('pulls.review_init.provider')}
                   value={providerId}
-                  options={REVIEW_PROVIDERS.map(({ id }) => ({ value: id, label: id }))}
+                  options={REVIEW_PROVIDERS.map(({ id, secret }) => ({ value: id, label: id, detail: secret }))}
                   onValueChange={(id) => choose({ providerId: id, model: '' })}
                 />
               </div>
@@ -187,7 +187,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
                 mono
                 label={translate('pulls.review_init.model')}
                 description={translate('pulls.review_init.model_hint', { secret: provider.secret })}
-                placeholder={provider.defaultModel}
+                placeholder={exampleModel(provider)}
                 value={model}
                 onValueChange={(model) => choose({ providerId, model })}
                 error={'error' in built && problemKeys[built.error] && translate(problemKeys[built.error]!)}
@@ -265,10 +265,15 @@ const Contract = ({ isSafe }: { isSafe: boolean }) => (
       </Chip>
     </h3>
     <dl>
-      <dt>{translate('pulls.review_init.job1_title')}</dt>
-      <dd>{translate('pulls.review_init.job1_detail')}</dd>
-      <dt>{translate('pulls.review_init.job2_title')}</dt>
-      <dd>{translate('pulls.review_init.job2_detail')}</dd>
+      {([1, 2] as const).map((job) => (
+        <Fragment key={job}>
+          <dt>{translate(`pulls.review_init.job${job}_title`)}</dt>
+          <dd>
+            {isSafe && <strong>{translate(`pulls.review_init.job${job}_badge`)}</strong>}
+            {translate(`pulls.review_init.job${job}_detail`)}
+          </dd>
+        </Fragment>
+      ))}
     </dl>
   </section>
 )

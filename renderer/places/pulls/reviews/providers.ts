@@ -17,6 +17,10 @@ export const REVIEW_PROVIDERS: readonly ReviewProvider[] = [
   { id: 'ridavuz', secret: 'RIDAVUZ_API_KEY', requiresProviderPrefix: true },
 ]
 
+/** How its models are named. */
+export const exampleModel = ({ defaultModel, requiresProviderPrefix }: ReviewProvider): string =>
+  defaultModel ?? (requiresProviderPrefix ? 'brellum/brellum-chat' : 'claude-sonnet-4-5')
+
 export type ModelProblem = 'model_required' | 'invalid_model' | 'ridavuz_model_format'
 
 /** What stands in the workflow can't end its quotes. */
