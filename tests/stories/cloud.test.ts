@@ -34,8 +34,8 @@ async function createCloud(settings: string, log = console.error) {
   return { folder, start }
 }
 
-async function chooseModel({ page }: MainWindow, words: string) {
-  await page.locator('[data-model-chip]').click()
+async function chooseModel({ page }: MainWindow, words: string, within = '') {
+  await page.locator(`${within} [data-model-chip]`).click()
   const field = page.getByPlaceholder('Find a model')
   await field.fill(words)
   await page.getByRole('option').first().waitFor()
@@ -146,6 +146,23 @@ test('people work together in the cloud: asked to sign in and for a missing key,
   await cloud.start(Number(new URL(platform.url).port))
   await expect.poll(async () => (await shared(again)).length, { timeout: 60_000 }).toBe(9)
   await again.talk('list')
+
+  // What a project is to know reaches what begins there.
+  await again.sidebar.getByRole('button', { name: 'Projects' }).click()
+  await again.page.locator('[data-project-new]').click()
+  await again.page.getByLabel('What are you working on?').fill('Autumn')
+  await again.page.getByLabel('What should your vuzez know?').fill('It comes in October.')
+  await again.button('Create project').click()
+  await again.page.getByRole('heading', { name: 'Autumn', level: 1 }).waitFor()
+  await chooseModel(again, 'stand-in', '[data-place]')
+  const message = again.page.getByPlaceholder('What would you like to get done in Autumn?')
+  await message.fill('When?')
+  await message.press('Enter')
+  await again.transcript.getByText('I heard').waitFor()
+  expect(JSON.stringify(service.asked().at(-1)!.body)).toContain('It comes in October.')
+  await again.sidebar.getByRole('button', { name: 'Projects' }).click()
+  await again.button('Autumn').click()
+  await again.page.locator('[data-project-recents]').getByRole('button', { name: 'When?' }).waitFor()
   expect(await later.quit()).toBe(0)
 }, 300_000)
 
