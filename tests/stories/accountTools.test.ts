@@ -6,7 +6,7 @@ import { signIn, withPlatform } from '../helpers/account.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { windowOf } from '../helpers/window.ts'
 
-test('a plugin saved and a connector tested on one computer show on the other', async () => {
+test('a plugin saved and a connector tested on one computer show on the other, until the organization forbids it', async () => {
   const service = createMcpHandler(() => {
     const server = new McpServer({ name: 'documentation', version: '1' })
     server.registerTool('query-docs', { annotations: { readOnlyHint: true } }, () => ({ content: [] }))
@@ -19,6 +19,8 @@ test('a plugin saved and a connector tested on one computer show on the other', 
   onTestFinished(() => platform.stop())
   const other = await callerFor('Ada', platform.url)
   const savedThere = async () => (await other('GET', '/api/plugins/saved')).plugins.map(idOf)
+  const { organization } = await other('POST', '/api/dev/organizations', { name: 'Northlight', owner: 'Ada' })
+  const policy = `/api/organizations/${organization.id}/connector-policy`
   const { index } = await other('GET', '/api/plugins/saved')
   await other('PUT', '/api/plugins/saved/tables', { pinnedRevision: index.revision, expectedAbsent: true })
 
@@ -40,6 +42,27 @@ test('a plugin saved and a connector tested on one computer show on the other', 
   await page.getByRole('dialog').getByText('Tested').waitFor()
   const { plugins } = await other('GET', '/api/plugins')
   expect(plugins.find(({ id }: { id: string }) => id === 'context7').installation.status).toBe('verified')
+  await page.keyboard.press('Escape')
+
+  // Two who run the organization change the connectors at the same moment.
+  await page.evaluate(() => void (location.hash = '#/settings/org-policies'))
+  await page.getByRole('switch', { name: 'Only approved connectors' }).click()
+  const exa = page.getByRole('checkbox', { name: 'Exa', exact: true })
+  await exa.click()
+  const { etag } = await other('GET', policy)
+  const onlyLinear = { allowedCatalogIds: ['linear'], allowArbitraryMcp: false }
+  expect(await other('PUT', policy, onlyLinear, { 'if-match': etag })).toMatchObject({ status: 200 })
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await page.getByText('Someone else changed this in the meantime.').first().waitFor()
+  await button('Cancel').click()
+  await page.getByText('Only Linear · None outside the catalog').waitFor()
+  await exa.click()
+  await button('Save').click()
+  await page.getByText('Only Linear and Exa · None outside the catalog').waitFor()
+  await page.evaluate(() => void (location.hash = '#/customize/connectors'))
+  await button('Refresh').click()
+  await page.getByText('Stripe', { exact: true }).waitFor({ state: 'detached' })
+  await page.getByText('Off', { exact: true }).waitFor()
   expect(await application.quit()).toBe(0)
 })
 
