@@ -11,7 +11,10 @@ const settings: readonly [words: RegExp, target: SettingsTarget][] = [
   [/sandbox/, general('sandbox')],
   [/shell|bash|terminal/, general('allow_shell')],
   [/guardian|approval|permission/, general('permission_posture')],
+  [/voice|tts|speech/, general('tts_voice')],
   [/compact/, general('auto_compact')],
+  [/update/, { page: 'application', row: 'updates' }],
+  [/cloud|environment/, 'environments'],
 ]
 const pages: readonly [words: RegExp, page: CustomizePage][] = [
   [/^agents$|model/, 'models'],
