@@ -65,6 +65,24 @@ export function createActs(needs: ActNeeds) {
   /** By conversation, the window that it has worked in last. */
   const last = new Map<string, number>()
 
+  /** Who has had the mouse and the keys last. */
+  let atHand: Session | null = null
+  let before: Promise<unknown> = Promise.resolve()
+
+  /** There is one mouse, and one window that has the keys: while one conversation is at them, the others wait. */
+  async function alone<Result>(signal: AbortSignal, work: () => Promise<Result>): Promise<Result> {
+    const last = before
+    let done = () => {}
+    const own = new Promise<void>((end) => (done = end))
+    before = last.then(() => own)
+    try {
+      await whileOn(signal, last)
+      return await work()
+    } finally {
+      done()
+    }
+  }
+
   async function untilCalm(
     screen: PersonScreen,
     { conversation }: Session,
@@ -84,19 +102,21 @@ export function createActs(needs: ActNeeds) {
     }
   }
 
-  function bringForward(screen: PersonScreen, window: number, { conversation }: Session) {
-    last.set(conversation, window)
+  function bringForward(screen: PersonScreen, window: number, session: Session) {
+    last.set(session.conversation, window)
+    atHand = session
     screen.forward(window)
   }
 
-  /** The person has used other windows since, if only to say that it may go on. */
+  /** The person has used other windows since, if only to say that it may go on, or another conversation has. */
   async function comeBack(screen: PersonScreen, session: Session, signal: AbortSignal) {
     const { conversation } = session
     // They may take over again while it comes forward.
     for (;;) {
       await untilFree(session.turn, signal)
-      if (!session.isElsewhere) return
+      if (!session.isElsewhere && atHand === session) return
       session.isElsewhere = false
+      atHand = session
       const may = needs.mayUse(conversation)
       const window = last.get(conversation)
       const there = (await screen.look()).find(({ inner }) => inner === window)
@@ -192,13 +212,15 @@ export function createActs(needs: ActNeeds) {
       allow(program, session)
     }
     await needs.begin(screen, session, signal)
-    await untilFree(session.turn, signal)
-    session.isElsewhere = false
-    const again = await findOpen()
-    if (again) bringForward(screen, again.inner, session)
-    else if (launch) await begin(screen, launch, session, signal)
-    else throw new Error(`${program.name} has been closed meanwhile.`)
-    await untilCalm(screen, session, { first: 2000, calm: 500, most: 10_000 }, signal)
+    await alone(signal, async () => {
+      await untilFree(session.turn, signal)
+      session.isElsewhere = false
+      const again = await findOpen()
+      if (again) bringForward(screen, again.inner, session)
+      else if (launch) await begin(screen, launch, session, signal)
+      else throw new Error(`${program.name} has been closed meanwhile.`)
+      await untilCalm(screen, session, { first: 2000, calm: 500, most: 10_000 }, signal)
+    })
     return tellNews(screen, session, signal)
   }
 
@@ -250,28 +272,33 @@ export function createActs(needs: ActNeeds) {
     }
     const at = placeFor(input.x, input.y)
     await needs.begin(screen, session, signal)
-    if (input.action !== 'wait') await comeBack(screen, session, signal)
+    if (input.action === 'wait') {
+      await untilCalm(screen, session, patienceOf(input), signal)
+      return tellNews(screen, session, signal)
+    }
     let giveBack: (() => unknown) | null = null
     /** Between two pieces of a long text, the person may have taken over. */
     const withKeys = async (work: Parameters<PersonScreen['withKeys']>[2]) => {
       giveBack = await screen.withKeys(may, () => comeBack(screen, session, signal), work)
     }
-    const ways: Record<Exclude<ScreenInput['action'], 'look' | 'open'>, () => unknown> = {
+    const ways: Record<Exclude<ScreenInput['action'], 'look' | 'open' | 'wait'>, () => unknown> = {
       click: () => screen.press(may, needed(at, 'x and y'), ...clickOf(input)),
       drag: () =>
         screen.drag(may, needed(at, 'x and y'), needed(placeFor(input.to_x, input.to_y), 'to_x and to_y'), signal),
       type: () => withKeys((typing, pressing) => typing.type(needed(input.text, 'text'), signal, pressing)),
       keys: () => withKeys((typing, pressing) => typing.press(needed(input.text, 'text'), pressing)),
       scroll: () => screen.press(may, at, ...wheelOf(input)),
-      wait: () => {},
     }
-    try {
-      await ways[input.action as keyof typeof ways]()
-      await untilCalm(screen, session, input.action === 'wait' ? patienceOf(input) : afterPress, signal)
-    } finally {
-      // A program that is slow would read the last of them otherwise.
-      await (giveBack as (() => unknown) | null)?.()
-    }
+    await alone(signal, async () => {
+      await comeBack(screen, session, signal)
+      try {
+        await ways[input.action as keyof typeof ways]()
+        await untilCalm(screen, session, afterPress, signal)
+      } finally {
+        // A program that is slow would read the last of them otherwise.
+        await (giveBack as (() => unknown) | null)?.()
+      }
+    })
     return tellNews(screen, session, signal)
   }
 

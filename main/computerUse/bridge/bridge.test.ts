@@ -44,22 +44,26 @@ function startServer(key = 'right') {
     waiting.get(id)?.({ text, isError: result.isError, ...(picture && { picture: picture.data }) })
   })
   let last = 0
-  const call = (action: string, more: object = {}, { turn = 'turn one', name = 'computer' } = {}) =>
+  const call = (
+    action: string,
+    more: object = {},
+    { turn = 'turn one', name = 'computer', conversation = 'c1' } = {},
+  ) =>
     new Promise<{ text: string; isError: boolean; picture?: string }>((done) => {
       const id = ++last
       waiting.set(id, done)
       const params = {
         name,
         arguments: { action, ...more },
-        _meta: { 'ridavuz/turn': { conversation: 'c1', title: 'Letters', turn } },
+        _meta: { 'ridavuz/turn': { conversation, title: 'Letters', turn } },
       }
       child.stdin.write(`${JSON.stringify({ jsonrpc: '2.0', id, method: 'tools/call', params })}\n`)
     })
   return { call, end: () => child.kill() }
 }
 
-/** A page in a window of its own, whose title says what has happened to it. */
-async function openPage(name: string, flags: string[] = []) {
+/** A page whose title says what has happened to it. */
+function writePage(name: string): string {
   const page = join(folder, `${name}.html`)
   writeFileSync(
     page,
@@ -69,6 +73,12 @@ async function openPage(name: string, flags: string[] = []) {
     onmousedown = ({ screenX }) => (from = screenX)
     onmouseup = ({ screenX }) => (document.title = '${name} was ' + (screenX === from ? 'clicked' : 'dragged'))</script>`,
   )
+  return page
+}
+
+/** One in a window of its own. */
+async function openPage(name: string, flags: string[] = []) {
+  const page = writePage(name)
   const child = spawn(
     browser,
     [
@@ -307,15 +317,26 @@ test('whoever takes the mouse has it, until they say otherwise', { timeout: 240_
 
 test('a program begins by its name, never by a command line', { timeout: 240_000 }, async () => {
   const open = (text: string) => server.call('open', { text, why: 'To read them.' }, { turn: 'turn five' })
-  const page = join(folder, 'notes.html')
-  writeFileSync(page, '<title>My notes</title>')
+  const page = writePage('Notes')
   const menu = join(folder, 'home/.local/share/applications')
   mkdirSync(menu, { recursive: true })
-  const words = `"${browser}" --app=file://${page} --user-data-dir=${folder}/notes --no-sandbox --no-first-run %U`
+  const words = `"${browser}" --app=file://${page} --user-data-dir=${folder}/notes --password-store=basic --no-sandbox --no-first-run %U`
   writeFileSync(join(menu, 'notes.desktop'), `[Desktop Entry]\nType=Application\nName=Notes\nExec=${words}\n`)
   expect((await open('notes; touch there')).text).toContain('There is no program')
   const asked = open('notes')
   expect(await allow()).toContain('"program":"Notes"')
   expect((await asked).isError).toBe(false)
-  await expect.poll(titles).toContain('My notes')
+  await expect.poll(titles).toContain('Notes')
+
+  // Two conversations have one keyboard between them, and each its own window.
+  await openPage('Memo')
+  const other = { turn: 'turn of another', conversation: 'c2' }
+  const [, programs] = /ask the person: (.+)\./.exec((await server.call('look', {}, other)).text)!
+  const also = server.call('open', { text: programs!.split(', ').at(-1), why: 'To write one.' }, other)
+  await allow()
+  expect((await also).isError).toBe(false)
+  const type = (letter: string, whose: object) =>
+    Promise.all([0, 1].map(() => server.call('type', { text: letter.repeat(3) }, whose)))
+  await Promise.all([type('n', { turn: 'turn five' }), type('m', other)])
+  await expect.poll(titles).toEqual(expect.arrayContaining(['Notes: nnnnnn', 'Memo: mmmmmm']))
 })
