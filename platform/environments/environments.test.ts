@@ -10,7 +10,7 @@ const form = {
   repositories: [{ repo: 'ada/harbour', branch: 'main' }, { repo: 'ada/lights' }],
   setup: { script: 'npm ci\n' },
   network: { preset: 'open', domains: [] },
-  size: 'small',
+  size: 'default',
   variables: { set: { PORT: { value: '80', secret: false }, TOKEN: { value: 'swordfish', secret: true } }, clear: [] },
 }
 
@@ -22,7 +22,7 @@ test('an environment is kept as it was made, and what is secret in it stands in 
   const ada = await callerFor('Ada', platform.url)
   const { environment } = await ada('POST', '/api/environments', form)
   expect(environment).toMatchObject({
-    ...{ label: 'Harbour', revision: 1, size: 'small', setup: form.setup, network: form.network },
+    ...{ label: 'Harbour', revision: 1, size: 'default', setup: form.setup, network: form.network },
     repositories: [
       { repo: 'ada/harbour', branch: 'main' },
       { repo: 'ada/lights', branch: null },

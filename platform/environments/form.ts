@@ -17,7 +17,7 @@ export interface EnvironmentForm extends Setup {
 }
 
 /** The only one there is. */
-export const theSize = 'small'
+export const theSize = 'default'
 
 const bytesOf = (text: string) => Buffer.byteLength(text)
 export const isBranch = (name: string) =>

@@ -16,7 +16,7 @@ const most = 50
 /** Nothing keeps a cloud computer from using all that this one has. */
 const sizes = [
   {
-    ...{ id: theSize, label: 'Small', available: true },
+    ...{ id: theSize, label: 'Standard', available: true },
     ...{ cpu: availableParallelism(), memoryGb: Math.round(totalmem() / 2 ** 30) },
   },
 ]
