@@ -84,11 +84,13 @@ export interface Arrival {
   usual: Partial<ThreadSummary>
   /** Whoever follows it from the first event hears all of it. */
   isRetold: boolean
+  /** Whose computer this is: what they have said needs no name here. */
+  person?: string
 }
 
 /** In place of what there was of it. */
 export function unpackThread(sql: Writing, freight: Freight, arrival: Arrival): ThreadSummary {
-  const { id, workspace, branch, at, usual, isRetold } = arrival
+  const { id, workspace, branch, at, usual, isRetold, person } = arrival
   for (const name of names) {
     const columns = tables[name]
     sql.run(`delete from ${name} where thread = ?`, id)
@@ -97,6 +99,15 @@ export function unpackThread(sql: Writing, freight: Freight, arrival: Arrival): 
       if (row.length !== columns.length) throw new Error(`A row of ${name} has another form.`)
       sql.run(`insert into ${name} (thread, ${columns.join(', ')}) values (?, ${places})`, id, ...row)
     }
+  }
+  for (const [name, column] of [
+    ['items', 'metadata'],
+    ['turns', 'json'],
+  ]) {
+    sql.run(
+      `update ${name} set ${column} = json_remove(${column}, '$.author') where thread = ? and ${column} ->> '$.author.id' = ?`,
+      ...[id, person ?? null],
+    )
   }
   sql.run('delete from said where thread = ?', id)
   const allowed = Object.entries(freight.settings).filter(([name]) => (settings as readonly string[]).includes(name))

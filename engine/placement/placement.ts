@@ -176,7 +176,8 @@ export function createPlacement(needs: PlacementNeeds) {
     await store.write((sql) => {
       const usual = { ...usualFor(settings), ...rights } as Partial<ThreadSummary>
       const branch = parcel.branch
-      unpackThread(sql, freight, { id: thread, workspace: folder, branch, at: now(), usual, isRetold: false })
+      const { person } = errand
+      unpackThread(sql, freight, { id: thread, workspace: folder, branch, at: now(), usual, isRetold: false, person })
       save(sql, thread, id, 'in', arrived)
     })
     return arrived

@@ -143,7 +143,7 @@ export function createOutbox(needs: OutboxNeeds) {
 
     show(view: Stage): Off {
       stage = view
-      takeBack.droppedSteers()
+      takeBack.show()
       return () => {
         if (stage === view) stage = null
       }
@@ -153,7 +153,7 @@ export function createOutbox(needs: OutboxNeeds) {
       const ends = [
         session.store.subscribe((state, before) => {
           stop.hear(state)
-          if (state.sentSteers !== before.sentSteers) takeBack.droppedSteers()
+          if (state.sentSteers !== before.sentSteers) takeBack.show()
           drain.look()
         }),
         queue.subscribe(drain.look),

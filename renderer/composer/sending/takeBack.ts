@@ -62,13 +62,22 @@ export function createTakeBack(parts: OutboxParts) {
     }
   }
 
+  /** It has moved to where others can join it: nobody here sends any more what waits for a turn. */
+  function leaveQueue() {
+    if (rights().shared && isQueueRead && stage()) void stash()
+  }
+
   return {
-    droppedSteers,
+    show() {
+      droppedSteers()
+      leaveQueue()
+    },
 
     async start() {
       await saveQueue()
       isQueueRead = true
       droppedSteers()
+      leaveQueue()
     },
 
     edit: (id: string) => void toComposer((item) => item.id === id),

@@ -99,7 +99,7 @@ export async function adoptRecords(person: string): Promise<boolean> {
 const goesKey = (person: string) => `words-go:${JSON.stringify([person])}`
 
 /** Something of theirs waits to be sent. */
-export async function hasUnsentWords(person: string): Promise<boolean> {
+export async function hasWordsLeft(person: string): Promise<boolean> {
   await flushRecords()
   const prefixes = [recordsOf(person, 'draft'), recordsOf(person, 'queue'), stashRecordsOf(person)]
   const found = await Promise.all(prefixes.map(readRecordsWithPrefix))

@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { signOut } from '#renderer/foundation/accountPrivacy.ts'
-import { hasUnsentWords, letWordsGo } from '#renderer/foundation/kept/adoptRecords.ts'
+import { hasWordsLeft, letWordsGo } from '#renderer/foundation/kept/adoptRecords.ts'
 
 /** Null: they stay signed in. */
 export type WordsAnswer = 'keep' | 'delete' | null
@@ -31,7 +31,7 @@ export async function leaveAccount(api: Pick<HostApi, 'signOut' | 'state'>): Pro
   const person = await personNow()
   if (person === null) return signOut(api)
   // What can't be read can't be looked for either. It stays.
-  const isAsked = await hasUnsentWords(person).catch(() => true)
+  const isAsked = await hasWordsLeft(person).catch(() => true)
   const answer = isAsked ? await askAboutWords() : 'delete'
   if (answer === null || (await personNow()) !== person) return null
   await letWordsGo(person, answer === 'delete')

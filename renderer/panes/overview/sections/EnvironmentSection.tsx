@@ -1,11 +1,13 @@
 import type { ReactNode } from 'react'
 import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CloudIcon, FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { PlacementRow } from '#renderer/panes/placement/PlacementRow.tsx'
 import { useCloudEnvironments, useComputers } from '#renderer/sidebar/slots.ts'
 import { OverviewSection } from './OverviewSection.tsx'
 import styles from './sections.module.css'
@@ -33,6 +35,7 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
           </small>
         </span>
       </div>
+      {HOST_CAN.platform && threadId !== null && <PlacementRow threadId={threadId} shared={false} />}
       {hasEnvironmentsSheet() && (
         <Button variant="ghost" className={styles.more} onClick={() => openEnvironmentsSheet()}>
           {translate('overview.open_environments')}
@@ -45,18 +48,22 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
 /** Where a conversation of the cloud works. */
 export function CloudEnvironmentSection(): ReactNode {
   const label = useEnvironmentLabel()
+  const id = useConversationPart(({ id }) => id)
+  const isShared = useConversationPart(({ meta }) => Boolean(meta.membershipRevision))
   if (!label) return null
   return (
     <OverviewSection
       id="environment"
       title={translate('overview.environment')}
-      startsOpen={false}
+      startsOpen
       asideFolded={<bdi className="cut">{label}</bdi>}
     >
-      <div className={styles.row}>
-        <CloudIcon size={16} />
-        <bdi className="cut">{label}</bdi>
-      </div>
+      <PlacementRow threadId={id} shared={isShared}>
+        <div className={styles.row}>
+          <CloudIcon size={16} />
+          <bdi className="cut">{label}</bdi>
+        </div>
+      </PlacementRow>
     </OverviewSection>
   )
 }
