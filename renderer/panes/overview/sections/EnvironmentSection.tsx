@@ -58,7 +58,7 @@ export function CloudEnvironmentSection(): ReactNode {
       startsOpen
       asideFolded={<bdi className="cut">{label}</bdi>}
     >
-      <PlacementRow threadId={id} shared={isShared}>
+      <PlacementRow threadId={id} shared={isShared !== false}>
         <div className={styles.row}>
           <CloudIcon size={16} />
           <bdi className="cut">{label}</bdi>
