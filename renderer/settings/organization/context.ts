@@ -99,10 +99,9 @@ export function useFoundOrganization(api: HostApi, host: HostState, selected: st
   const id = detail?.organization.id
   const place = useMemo(() => (person && id ? { host: api, person, id } : null), [api, person, id])
   return useMemo(() => {
-    const words = { null: 'none', unread: 'unread' } as const
     if (!place || !detail) {
-      const state = person === null ? 'signed_out' : known ? words[`${known.answer as null | 'unread'}`] : 'loading'
-      return { state, context: null, retry: changed }
+      const found = known?.answer === 'unread' ? 'unread' : known ? 'none' : 'loading'
+      return { state: person === null ? 'signed_out' : found, context: null, retry: changed }
     }
     const { organization, role, capabilities } = detail
     const can = (capability: Capability) => capabilities?.includes(capability) === true

@@ -34,6 +34,12 @@ test.each<[string, RequestResult[], RequestResult | null, string]>([
   ['an Engine that isn’t there', [notConnected], null, `${notSent} | again`],
   ['an Engine that went while it was asked', [lost, notConnected], null, unconfirmed],
   ['too many requests', [refusal(429)], null, `${notSent} | again`],
+  [
+    'the limit of an organization',
+    [refusal(429, 'organization_request_limit')],
+    null,
+    'not_allowed | Not sent. Your organization has reached its limit for this month.',
+  ],
   ['an answer for another conversation', [ok({ turn: { ...turn('t1'), thread_id: 'x' } })], null, unconfirmed],
   ['an answer that says nothing', [ok()], null, unconfirmed],
   [
