@@ -128,9 +128,9 @@ test('people share a conversation: they are invited, hear everything, and are he
   expect(told.map(({ previous_cursor }) => previous_cursor)).toEqual(
     [null, ...told.map(({ cursor }) => cursor)].slice(0, -1),
   )
-  expect([...new Set(told.map(does))].slice(0, 4)).toEqual([
-    ...['member.joined', 'queue.started', 'turn.started', 'item.completed'],
-  ])
+  // Ada’s words may come before the first turn is told of.
+  const order = [...new Set(told.map(does))].filter((one) => one !== 'queue.added')
+  expect(order.slice(0, 4)).toEqual([...['member.joined', 'queue.started', 'turn.started', 'item.completed']])
   const said = told.flatMap(({ event: { payload } }) => (payload?.item?.kind === 'user_message' ? payload.item : []))
   expect(said.map(({ detail, metadata }) => [metadata?.author?.name, detail])).toEqual([
     ...[
