@@ -5,6 +5,7 @@
 import { createStore } from 'zustand/vanilla'
 import { type Clock, pause } from '#core/clock.ts'
 import { asAccount, type PlatformHost } from '#renderer/foundation/cloud/call.ts'
+import { refreshPlaces } from '#renderer/foundation/cloud/stores.ts'
 import { composerStore, draftScope, prepareDraft, rewritten, written } from '#renderer/foundation/kept/drafts.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -74,7 +75,11 @@ export function createSetupTests(api: PlatformHost, person: string, environment:
       after = page.next
       tell({ run: page.run, ...(!isEmpty && { pages: [...log.pages, page.lines] }) })
       if (!isEmpty) continue
-      if (page.run.state !== 'running') return list()
+      if (page.run.state !== 'running') {
+        // How the next computer begins may be another thing by now.
+        void refreshPlaces()
+        return list()
+      }
       await pause(clock, idleMs)
       if (!isLatest()) return
     }
