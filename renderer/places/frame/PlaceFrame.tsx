@@ -55,11 +55,12 @@ export function PlaceFrame({ place, children }: { place: PlaceRoute; children: R
   const [actions, setActions] = useState<HTMLElement | null>(null)
   const bar = useMemo(() => ({ lead, actions }), [lead, actions])
   const heading = useRef<HTMLHeadingElement>(null)
+  const sheet = useRef<HTMLDivElement>(null)
   const title = routeTitle({ kind: 'place', place }, null)
 
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
-      if (isPlaceAwaited() || !focusedElement()) giveFocus(heading.current)
+      if (isPlaceAwaited() || !focusedElement()) giveFocus(heading.current ?? sheet.current)
     })
     return () => cancelAnimationFrame(frame)
   }, [])
@@ -73,7 +74,7 @@ export function PlaceFrame({ place, children }: { place: PlaceRoute; children: R
 
   return (
     <main className={styles.place} data-vuzez-center="" data-place={kind} aria-label={title}>
-      <div className={styles.sheet} data-place-sheet="">
+      <div ref={sheet} tabIndex={-1} className={styles.sheet} data-place-sheet="">
         <header className={styles.bar}>
           {!hasSidebar && <CollapsedSidebarRail />}
           {kind === 'project' ? (

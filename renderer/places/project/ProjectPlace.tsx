@@ -1,15 +1,16 @@
 /** One project of the account: the next conversation first, beside it what every one of them is given. */
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { isRecord } from '#core/records/open.ts'
 import { HomeView } from '#renderer/composer/home/HomeView.tsx'
 import { useComposerHandle } from '#renderer/composer/view/useComposerHandle.ts'
-import { readOwnedGroupThread } from '#renderer/foundation/state/list/listings.ts'
 import type { ProjectDetail } from '#renderer/foundation/cloud/projects.ts'
-import { isRecord } from '#core/records/open.ts'
+import { useAccount } from '#renderer/foundation/cloud/useAccount.ts'
 import { ComposerContext } from '#renderer/foundation/kept/composer.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { type AccountProject, useAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { useProjectFolders } from '#renderer/foundation/projects/useLocalProjects.ts'
 import { useApp, useHost, useRegistry } from '#renderer/foundation/state/contexts.ts'
+import { readOwnedGroupThread } from '#renderer/foundation/state/list/listings.ts'
 import { pathBaseName, plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
@@ -21,8 +22,7 @@ import { MenuDivider, MenuItem, MenuSection } from '#renderer/kit/menu/Menu.tsx'
 import { PlaceLead } from '#renderer/places/frame/PlaceFrame.tsx'
 import { SignedOut } from '#renderer/places/projects/SignedOut.tsx'
 import { useProjectWays } from '#renderer/places/projects/useProjectWays.ts'
-import { giveFocus } from '#renderer/shell/stores/elements.ts'
-import { focusedElement } from '#renderer/shell/stores/focus.ts'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import {
   closePlace,
   isPlaceAwaited,
@@ -36,7 +36,6 @@ import { MemberComposer } from './MemberComposer.tsx'
 import { ProjectRecents } from './ProjectRecents.tsx'
 import { ProjectRail } from './rail/ProjectRail.tsx'
 import { ProjectRoom } from './room/ProjectRoom.tsx'
-import { useAccount } from '#renderer/foundation/cloud/useAccount.ts'
 import { useProjectDetail } from './useProjectDetail.ts'
 
 const useRoomThread = () =>
@@ -51,7 +50,7 @@ export function ProjectPlace(): ReactNode {
   if (person === null) {
     return (
       <>
-        <Trail id={id} name={translate('signin.sign_in')} projects={[]} />
+        <Trail id={id} name={translate('signin.sign_in')} projects={[]} isHeading />
         <SignedOut />
       </>
     )
@@ -66,17 +65,19 @@ interface OneProjectProps {
 }
 
 function OneProject({ id, person, projects }: OneProjectProps) {
-  const { state, replace, retry } = useProjectDetail(id, person)
+  const { state, replace, reload } = useProjectDetail(id, person)
   const known = state.kind === 'ready' ? state.detail.project.name : projects.find((one) => one.id === id)?.name
   const name = known ?? translate(state.kind === 'blocked' ? 'web.not_found' : 'projects.loading')
+  // Whoever reads a thread came for that.
+  const isThread = useRoomThread() !== null
   return (
     <>
-      <Trail id={id} name={name} projects={projects} />
+      <Trail {...{ id, name, projects }} isHeading={isThread || state.kind !== 'ready'} />
       {state.kind === 'blocked' && (
         <Notice
           tone="warning"
           className={styles.blocked}
-          action={{ label: translate('projects.retry'), onPress: retry }}
+          action={{ label: translate('projects.retry'), onPress: () => void reload() }}
         >
           {translate(
             state.refusal.status === 404 || state.refusal.status === 403
@@ -94,7 +95,7 @@ function OneProject({ id, person, projects }: OneProjectProps) {
       )}
       {state.kind === 'ready' && (
         <div className={styles.project}>
-          <Main detail={state.detail} person={person} onShut={retry} />
+          <Main detail={state.detail} person={person} onShut={reload} />
           <ProjectRail data={state} person={person} onDetail={replace} />
         </div>
       )}
@@ -102,9 +103,16 @@ function OneProject({ id, person, projects }: OneProjectProps) {
   )
 }
 
+interface TrailProps {
+  id: string
+  name: string
+  projects: readonly AccountProject[]
+  /** The page has no other one. */
+  isHeading: boolean
+}
+
 /** The way back, and to the other projects. */
-function Trail({ id, name, projects }: { id: string; name: string; projects: readonly AccountProject[] }) {
-  const isThread = useRoomThread() !== null
+function Trail({ id, name, projects, isHeading }: TrailProps) {
   const others = projects.filter((one) => one.id !== id)
   return (
     <PlaceLead>
@@ -118,7 +126,7 @@ function Trail({ id, name, projects }: { id: string; name: string; projects: rea
             onPress: () => openPlace({ kind: 'projects' }),
           },
         ]}
-        current={{ label: name, heading: isThread }}
+        current={{ label: name, heading: isHeading }}
         switcher={
           <>
             {others.length > 0 && (
@@ -159,7 +167,6 @@ function Main({ detail, person, onShut }: MainProps) {
   const { open, hasFailed, forget } = useOpenSession(project.id, person)
   return (
     <div className={styles.main}>
-      {/* Whoever reads a thread came for that. */}
       {roomThread === null && <Begin detail={detail} onOpen={open} />}
       {hasFailed && <Notice tone="warning" title={translate('projects.session_unopened')} onDismiss={forget} />}
       {account && (

@@ -59,5 +59,5 @@ export function useProjectDetail(id: string, person: string) {
       setState((before) => (before.kind === 'ready' ? { ...before, detail: change(before.detail) } : before)),
     [],
   )
-  return { state, replace, retry: () => void reload() }
+  return { state, replace, reload }
 }

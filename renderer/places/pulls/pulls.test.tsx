@@ -152,7 +152,7 @@ it('tells of a clone that failed, also whoever has left the page', async () => {
 })
 
 it('leads to no place that isn’t there', async () => {
-  openPlace({ kind: 'environments' })
+  openPlace({ kind: 'harbour' } as never)
   expect(PlaceOverlayStore.getState().place).toBeNull()
 })
 

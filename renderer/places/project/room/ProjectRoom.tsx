@@ -10,7 +10,7 @@ import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import styles from '#renderer/places/project/project.module.css'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
-import { openPlace } from '#renderer/shell/stores/place.ts'
+import { isPlaceAwaited, openPlace } from '#renderer/shell/stores/place.ts'
 import { heartsOf, type WorkroomMessage } from './client.ts'
 import { type RoomProps, type RoomView, useRoom } from './useRoom.ts'
 
@@ -55,7 +55,7 @@ function RoomTimeline(props: RoomProps) {
   const back = useRef<HTMLButtonElement>(null)
   // What was pressed to come here is gone.
   useEffect(() => {
-    if (!focusedElement()) giveFocus(back.current)
+    if (isPlaceAwaited() || !focusedElement()) giveFocus(back.current)
   }, [])
   const first = timeline?.messages[0]
   return (

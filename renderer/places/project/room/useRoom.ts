@@ -30,7 +30,7 @@ export interface RoomProps {
   refreshes: number
   /** The thread that is read; null for the timeline. */
   root: string | null
-  /** The person is no longer let in, or what they read is gone. */
+  /** The person is no longer let in, or what they read is gone. Always the same function. */
   onShut(): void
 }
 
@@ -54,6 +54,7 @@ export function useRoom({ account, project, root, refreshes, onShut }: RoomProps
         root === null ? null : roomReplyWatch(api, who, project, root),
       ])
       if (!isLatest()) return
+      if (!timeline.ok && isShut(timeline.refusal)) onShut()
       const isRead = timeline.ok && thread?.ok === true
       setRoom({
         timeline: timeline.ok ? timeline.value : null,
@@ -63,7 +64,7 @@ export function useRoom({ account, project, root, refreshes, onShut }: RoomProps
         hasFailed: [timeline, thread, watch].some((answer) => answer?.ok === false),
       })
     },
-    [api, accountId, accountIncarnation, project, root, begin],
+    [api, accountId, accountIncarnation, project, root, onShut, begin],
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: another number is the reason to read again
   useEffect(() => {
