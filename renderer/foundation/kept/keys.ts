@@ -57,6 +57,7 @@ export const choices = {
   'model-recents': { most: 5 },
   'cloud-routes': { live: true },
   'cloud-route-defaults': { live: true },
+  'cloud-start:*': {},
   'branch-prefix': {},
   'local-projects:*': { live: true },
   'project-local-folders:*': { live: true },

@@ -1,5 +1,6 @@
 /** From a message on the home page to a conversation on a cloud computer. */
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import {
   type CloudRoute,
@@ -14,6 +15,8 @@ import { startWaitText, workLossNotice } from '#renderer/foundation/cloud/comput
 import { ensureGitHubBindings } from '#renderer/foundation/cloud/repositories.ts'
 import { createCloudSession, getPlacesSnapshot, startCloudComputer } from '#renderer/foundation/cloud/stores.ts'
 import { type ComposerProblem, type ComposerResult, isEmptyDraft } from '#renderer/foundation/kept/draft.ts'
+import type { PrefKey } from '#renderer/foundation/kept/keys.ts'
+import { readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
@@ -35,9 +38,18 @@ interface Begun {
   route: CloudRoute | null
 }
 
-/** By person and project. Whoever edits the message and sends it again means the same conversation. */
-const begun = new Map<string, Begun>()
-const ownerOf = (person: string, project: HomeProject | undefined) => JSON.stringify([person, project?.id ?? null])
+/**
+ * By person and project. Whoever edits the message and sends it again means the same conversation, also after a reload: the
+ * draft is there again, too.
+ */
+const begunFor = (person: string, project: HomeProject | undefined) =>
+  `cloud-start:${[person, project?.id ?? ''].map(encodeURIComponent).join(':')}` as const
+
+function readBegun(owner: PrefKey): Begun | null {
+  const own = parseJson(readPref(owner))
+  return isRecord(own) && typeof own.threadId === 'string' ? (own as unknown as Begun) : null
+}
+const keepBegun = (owner: PrefKey, own: Begun | null) => writePref(owner, own && JSON.stringify(own))
 
 const problem = (message: string): ComposerProblem => ({ kind: 'error', message })
 const notDone = () => problem(translate('actions.not_done'))
@@ -50,9 +62,9 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
   const environment = getPlacesSnapshot().cloud?.find(({ id }) => id === start.start.environment?.id)
   if (!person || !incarnation || !environment) return notDone()
 
-  const owner = ownerOf(person, project)
+  const owner = begunFor(person, project)
   const place = JSON.stringify([environment.id, start.start.branch])
-  const earlier = begun.get(owner)
+  const earlier = readBegun(owner)
   const isEmpty = earlier ? await isUntouched(api, person, earlier) : false
   if (isEmpty === null) return notDone()
   const repeated = isEmpty && earlier?.message === draft.operationKey ? earlier.route : null
@@ -71,8 +83,8 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
   if (unreachable !== null) return problem(translate('environment.repo_unreachable', { repo: unreachable }))
   if (!(await isSameAccount())) return notDone()
 
-  let own = isEmpty && earlier?.place === place ? earlier : undefined
-  if (own) Object.assign(own, { route, message: draft.operationKey })
+  let own = isEmpty && earlier?.place === place ? { ...earlier, route, message: draft.operationKey } : null
+  if (own) keepBegun(owner, own)
   else {
     const key: OperationKey = `${earlier ? newOperationKey() : draft.operationKey}-thread`
     const made = await createCloudSession({
@@ -82,7 +94,7 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
     if (!made.ok) return made.words ? problem(made.words) : notDone()
     if (earlier && isEmpty) discard(api, earlier)
     own = { place, key, route, message: draft.operationKey, ...made.value }
-    begun.set(owner, own)
+    keepBegun(owner, own)
     if (!(await isSameAccount())) return notDone()
   }
   if (own.computerId !== null) {
@@ -100,7 +112,7 @@ export async function startInCloud(start: CloudStart): Promise<ComposerResult> {
       return key === 'ready' ? null : translate(keyProblem(key))
     },
     // From here on its own composer has the words, whatever becomes of them.
-    arrived: () => void begun.delete(owner),
+    arrived: () => keepBegun(owner, null),
   }
   const result = await sendInto(own.threadId, cloudModel)
   if (result.kind !== 'ok') return result
@@ -143,10 +155,10 @@ const discard = (api: HostApi, { threadId }: Begun) =>
 
 /** The message has gone elsewhere. */
 export async function dropCloudStart(api: HostApi, person: string, project: HomeProject | undefined): Promise<void> {
-  const owner = ownerOf(person, project)
-  const own = begun.get(owner)
+  const owner = begunFor(person, project)
+  const own = readBegun(owner)
   if (!own) return
-  begun.delete(owner)
+  keepBegun(owner, null)
   if (await isUntouched(api, person, own)) discard(api, own)
 }
 
