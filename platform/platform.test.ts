@@ -145,6 +145,8 @@ test('people share a conversation: they are invited, hear everything, and are he
   const isPiece = (one: Envelope) => does(one) === 'item.delta'
   await vi.waitFor(() => expect(late.heard).toHaveLength(told.filter((one) => !isPiece(one)).length))
   expect(late.heard.at(-3)?.data.event.payload?.item?.detail).toBe('You said: and I')
+  const whole = await ben.ask('GET', `/v1/threads/${id}/envelopes`)
+  expect(whole).toEqual({ status: 200, envelopes: late.heard.map(({ data }) => data), more: false })
   const { result } = await ben.ask('GET', `/v1/threads/${id}/computer`)
   expect(result.items.at(-1).detail).toBe('You said: and I')
 

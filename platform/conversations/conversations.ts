@@ -47,6 +47,8 @@ export type Conversations = ReturnType<typeof createConversations>
 
 const quietMs = 20_000
 const atOnce = 500
+/** In characters. One entry may be as large again. */
+const largestPart = 8_000_000
 const columns = 'id, title, preview, updated_at, archived_at, revision, computer, project'
 
 export const authorOf = ({ id, name }: Person) => ({ id, name })
@@ -162,6 +164,22 @@ export function createConversations({ store, people, clock }: { store: Store; pe
           followers.delete(id)
         })
       })
+    },
+    /** What came after `since`, as much as fits into one answer. */
+    record(id: string, since: number): { envelopes: object[]; more: boolean } {
+      const envelopes: object[] = []
+      let [told, size] = [since, 0]
+      while (size < largestPart) {
+        const entries = after(id, told)
+        for (const { cursor, json } of entries) {
+          envelopes.push({ cursor, previous_cursor: told || null, ...JSON.parse(json) })
+          told = cursor
+          size += json.length
+          if (size >= largestPart) break
+        }
+        if (entries.length < atOnce && size < largestPart) return { envelopes, more: false }
+      }
+      return { envelopes, more: true }
     },
     /**
      * Sends what came after `since`, then what comes, until the reader leaves or has to. Each names the one that was sent

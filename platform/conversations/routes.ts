@@ -202,10 +202,11 @@ export function conversationRoutes({
     {
       method: 'GET',
       path: '/v1/threads/{id}/envelopes',
-      handle: within(({ person, query, signal }, { id }) => ({
-        status: 200,
-        stream: (send) => conversations.follow(id, person, Number(query.get('since_seq')) || 0, signal, send),
-      })),
+      handle: within(({ person, query, signal }, { id }) => {
+        const since = Number(query.get('since_seq')) || 0
+        if (query.get('stream') !== '1') return ok(conversations.record(id, since))
+        return { status: 200, stream: (send) => conversations.follow(id, person, since, signal, send) }
+      }),
     },
     { method: 'GET', path: '/v1/threads/{id}/computer', handle: within((_, one) => workplace.read(one)) },
     {

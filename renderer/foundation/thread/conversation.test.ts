@@ -4,7 +4,7 @@ import { read } from '#core/records/open.ts'
 import { ThreadSnapshot } from '#core/engine/conversation.ts'
 import { EngineEvent } from '#renderer/foundation/wire/events.ts'
 import { pendingQuestion } from './questions.ts'
-import { initialThreadState } from './state.ts'
+import { asOneChange, initialThreadState } from './state.ts'
 import { reduceThreadAction } from './store.ts'
 import { frozen } from './testing/frozen.ts'
 import { createRandomEngine, randomFrom } from './testing/randomEngine.ts'
@@ -72,6 +72,11 @@ test('A page that joins or reads anew at any moment ends up like one that heard 
     const { events, snapshots } = converse(seed)
     const states = [fresh]
     for (const event of events) states.push(hear(states.at(-1)!, event))
+    expectSame(
+      asOneChange(() => events.reduce(hear, fresh)),
+      states.at(-1)!,
+      `seed ${seed}, at once`,
+    )
     for (const snapshot of snapshots) {
       const rest = events.slice(snapshot.latest_seq)
       const where = `seed ${seed}, after ${snapshot.latest_seq} of ${events.length}`

@@ -2,7 +2,7 @@
 import { runtimeImages } from '#renderer/foundation/wire/images.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { PersonRef, read } from '#core/records/open.ts'
-import { withValue } from './state.ts'
+import { withTurn } from './state.ts'
 import { isLive, isTodoTool, toolUseId } from './tools.ts'
 import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'
 import { extractWebResearch, mergeWebResearch } from './webResearch.ts'
@@ -22,7 +22,7 @@ function noteFirstMessage(state: ThreadState, entry: ThreadEntry): ThreadState {
   if (entry.kind !== 'person' || !state.conversationId) return state
   const turn = state.turns.get(entry.turnId)
   if (!turn || turn.initialItemId || state.itemAuthors.has(entry.id)) return state
-  return { ...state, turns: withValue(state.turns, turn.id, { ...turn, initialItemId: entry.id }) }
+  return { ...state, turns: withTurn(state.turns, { ...turn, initialItemId: entry.id }) }
 }
 
 export function addNotice(

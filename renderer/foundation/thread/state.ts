@@ -1,7 +1,7 @@
 /** Where a conversation begins, and the small rules about it that several reducers share. */
 import type { PersonRef } from '#core/records/open.ts'
 import { EntryList } from './entryList.ts'
-import type { ThreadActivity, ThreadState } from './types.ts'
+import type { ThreadActivity, ThreadState, ThreadTurn } from './types.ts'
 
 export interface ThreadOptions {
   threadId: string
@@ -87,6 +87,26 @@ export function normalizePosture(word: string | null | undefined, autoApprove?: 
 /** Maps and sets are copied on a change, and come back as they are without one. */
 export const withValue = <Value>(map: ReadonlyMap<string, Value>, key: string, value: Value) =>
   new Map(map).set(key, value)
+
+/** Turns that were made within the change that is under way: nobody else has seen them yet. */
+let unseen: WeakSet<object> | null = null
+
+/** For many events at once. Copying thousands of turns with each of them would take most of the time. */
+export function asOneChange<Result>(run: () => Result): Result {
+  unseen = new WeakSet()
+  try {
+    return run()
+  } finally {
+    unseen = null
+  }
+}
+
+export function withTurn(turns: ReadonlyMap<string, ThreadTurn>, turn: ThreadTurn): ReadonlyMap<string, ThreadTurn> {
+  if (unseen?.has(turns)) return (turns as Map<string, ThreadTurn>).set(turn.id, turn)
+  const next = withValue(turns, turn.id, turn)
+  unseen?.add(next)
+  return next
+}
 
 export function without<Value>(map: ReadonlyMap<string, Value>, key: string) {
   if (!map.has(key)) return map

@@ -344,6 +344,6 @@ export interface ThreadStore {
   getState(): ThreadState
   /** Hears each new state, and the one before it. Answers the function that ends it. */
   subscribe(listener: (state: ThreadState, previous: ThreadState) => void): () => void
-  /** Tells nobody when the action changed nothing. */
-  dispatch(action: ThreadAction): void
+  /** Several are one change. Tells nobody when they changed nothing. */
+  dispatch(...actions: ThreadAction[]): void
 }

@@ -7,7 +7,7 @@ import { approveDone } from './autoReview.ts'
 import { hydrateThread } from './hydrate.ts'
 import { reduceEngineEvent } from './reduceEngine.ts'
 import { reducePlatformEvent } from './reducePlatform.ts'
-import { initialThreadState, type ThreadOptions } from './state.ts'
+import { asOneChange, initialThreadState, type ThreadOptions } from './state.ts'
 import { recordSentSteer } from './steers.ts'
 import type { ThreadAction, ThreadState, ThreadStore } from './types.ts'
 
@@ -108,6 +108,10 @@ export function createThreadStore(options: ThreadOptions): ThreadStore {
   return {
     getState: store.getState,
     subscribe: store.subscribe,
-    dispatch: (action) => store.setState(reduceThreadAction(store.getState(), action), true),
+    dispatch(...actions) {
+      const [only] = actions
+      const next = () => actions.reduce(reduceThreadAction, store.getState())
+      store.setState(actions.length === 1 ? reduceThreadAction(store.getState(), only!) : asOneChange(next), true)
+    },
   }
 }

@@ -4,7 +4,7 @@ import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { isRecord, type PersonRef } from '#core/records/open.ts'
 import { start } from './clip.ts'
 import { addNotice, lastEntryOfTurn, stopStreaming, upsertEntry } from './entries.ts'
-import { idle, withValue } from './state.ts'
+import { idle, withTurn } from './state.ts'
 import { isRefusalReason } from './tools.ts'
 import type { NoticeEntry, Refusal, ThreadEntry, ThreadState, ThreadTurn, TurnEnd, TurnTiming } from './types.ts'
 import { closeTurnInputs } from './userInputs.ts'
@@ -63,7 +63,7 @@ export const turnStarted = (state: ThreadState, { turn, author }: Payload<'turn.
   ...state,
   // Nobody works on the tasks of an earlier turn until it says so.
   todoRevision: state.todoRevision + 1,
-  turns: withValue(state.turns, turn.id, {
+  turns: withTurn(state.turns, {
     ...untimed,
     id: turn.id,
     status: turn.status,
@@ -96,7 +96,7 @@ export function turnCompleted(
     ...state,
     goalRevision: state.goalRevision + 1,
     todoRevision: state.todoRevision + 1,
-    turns: withValue(state.turns, turn.id, turnOf(turn, previous, previous?.author ?? turn.author ?? null)),
+    turns: withTurn(state.turns, turnOf(turn, previous, previous?.author ?? turn.author ?? null)),
   }
   const closed: ThreadState = {
     ...closeTurnInputs(recorded, turn.id, at),
@@ -120,7 +120,7 @@ export function turnArtifacts(state: ThreadState, { thread_id, turn_id, payload 
   const turn = state.turns.get(turn_id ?? '')
   const artifacts = isRecord(payload) && payload.turn_id === turn_id ? artifactsOf(payload.artifacts) : undefined
   if (thread_id !== state.threadId || !turn || !artifacts) return state
-  return { ...state, turns: withValue(state.turns, turn.id, { ...turn, artifacts }) }
+  return { ...state, turns: withTurn(state.turns, { ...turn, artifacts }) }
 }
 
 /** One call of the model has ended: times and cost of the turn add up. */
@@ -138,7 +138,7 @@ export function turnUsage(
     typeof more === 'number' ? (sum ?? 0) + more : sum
   return {
     ...state,
-    turns: withValue(state.turns, turn.id, {
+    turns: withTurn(state.turns, {
       ...turn,
       latestCallOutput: { seq, tokens: usage.output_tokens },
       firstTokenMs: positive(turn.firstTokenMs) ?? payload.first_token_ms ?? usage.first_token_ms ?? turn.firstTokenMs,

@@ -130,6 +130,9 @@ export const ConversationEnvelope = record(() => ({
 }))
 export type ConversationEnvelope = z.infer<typeof ConversationEnvelope>
 
+/** A part of the record, from its beginning on. */
+export const ConversationRecord = record(() => ({ envelopes: z.array(ConversationEnvelope), more: z.boolean() }))
+
 export const ConversationStreamEnd = record(() => ({
   event: z.literal('stream.end'),
   cursor: ConversationCursor.nullish(),

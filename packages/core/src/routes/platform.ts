@@ -45,6 +45,7 @@ export const platformRoutes = {
   '/v1/threads/summary': 'GET',
   '/v1/threads/{id}': 'GET PATCH DELETE',
   '/v1/threads/{id}/computer': 'GET POST',
+  '/v1/threads/{id}/envelopes': 'GET',
   '/v1/threads/{id}/invites/{id}': 'DELETE',
   '/v1/threads/{id}/people': 'GET POST',
   '/v1/threads/{id}/people/{id}': 'PATCH DELETE',

@@ -142,6 +142,27 @@ test('a conversation appears once its record has reached the present', async () 
   expect([...store.getState().people.keys()]).toEqual(['ann', 'ben'])
 })
 
+test('a record that can be read at once is one change, and the line goes on from its end', async () => {
+  const platform = createPlatform()
+  for (const word of ['one', 'two', 'three']) platform.say(word)
+  const answers = platform.answers
+  platform.answers = (path) => {
+    if (!path.includes('/envelopes')) return answers(path)
+    const since = Number(path.split('=')[1])
+    return ok({ envelopes: platform.envelopes.slice(since, since + 2), more: since === 0 }) as never
+  }
+  const { stream, wait, line, states, shown, store } = follow(platform)
+  const drawn: string[] = []
+  store.subscribe(() => drawn.push(shown()))
+  void stream.start()
+  await wait()
+  expect([line().subscription, drawn]).toEqual([{ stream: 'conversation', id: 'c1', cursor: 3 }, ['one two three']])
+  line().open()
+  platform.say('four')
+  line().event(platform.envelopes[3])
+  expect([shown(), states]).toEqual(['one two three four', ['live']])
+})
+
 test('a record that never reaches the present is shown after two seconds', async () => {
   const platform = createPlatform()
   platform.say('one')

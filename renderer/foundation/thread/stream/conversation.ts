@@ -12,6 +12,7 @@ import { isRecord, read } from '#core/records/open.ts'
 import {
   ConversationEnvelope,
   type ConversationCursor,
+  ConversationRecord,
   ConversationStreamEnd,
   Membership,
   MembershipNotice,
@@ -19,6 +20,7 @@ import {
   type ThreadMember,
 } from '#renderer/foundation/wire/platform.ts'
 import { normalizePlatformEvent } from '#renderer/foundation/wire/platformEvents.ts'
+import { isDone } from '#renderer/foundation/failure/failure.ts'
 import { createAuthors } from './authors.ts'
 import { type ComputerReads, followBusyThread } from './busyRead.ts'
 import {
@@ -53,6 +55,7 @@ export function followConversation(
   let pending: PendingHydrate | null = null
   /** Of the people as they were read last. What the record tells of earlier ones doesn't take it back. */
   let revision = 0
+  let isReading = false
   let endBusyRead: Off | null = null
   const thread = `/v1/threads/${encodePathSegment(id)}`
 
@@ -67,7 +70,7 @@ export function followConversation(
     const ready = pending
     if (!ready) return
     pending = null
-    for (const action of [ready.hydrate, ...ready.actions]) store.dispatch(action)
+    store.dispatch(ready.hydrate, ...ready.actions)
     if (ready.live) line.live()
   }
 
@@ -86,8 +89,36 @@ export function followConversation(
     cursor = null
   }
 
+  const get = (path: string) => host.request({ target: 'platform', method: 'GET', path })
+
+  /** Null where it can only be had entry by entry, over the line. */
+  async function readRecord(isCurrent: IsCurrent): Promise<ConversationEnvelope[] | null> {
+    const all: ConversationEnvelope[] = []
+    for (let hasMore = true; hasMore; ) {
+      const answer = await get(`${thread}/envelopes?since_seq=${all.at(-1)?.cursor ?? 0}`)
+      const part = isCurrent() && isDone(answer) ? read(ConversationRecord, answer.body) : null
+      if (!part) return null
+      all.push(...part.envelopes)
+      hasMore = part.more && part.envelopes.length > 0
+    }
+    return all
+  }
+
+  /** What has happened so far, as one change. The line goes on from there. */
+  function takeRecord(told: readonly ConversationEnvelope[]) {
+    isReading = true
+    for (const envelope of told) {
+      cursor = envelope.cursor
+      if (envelope.source === 'engine') hearEngine(envelope.event)
+      else hearPlatform(envelope)
+    }
+    authors.release()
+    isReading = false
+    if (!isBehindScreen()) applyPending()
+  }
+
   async function hydrate(isCurrent: IsCurrent): Promise<Hydration> {
-    const get = (path: string) => host.request({ target: 'platform', method: 'GET', path })
+    const early = cursor === null ? readRecord(isCurrent).catch(() => null) : null
     const answers = await Promise.all([get(thread), get(`${thread}/people`), get(`${thread}/computer`)])
     if (!isCurrent()) return 'done'
     for (const answer of answers) {
@@ -128,6 +159,9 @@ export function followConversation(
       actions: [],
       live: false,
     }
+    const own = pending
+    const told = await (early ?? readRecord(isCurrent).catch(() => null))
+    if (told && isCurrent() && pending === own) takeRecord(told)
     return 'done'
   }
 
@@ -135,7 +169,7 @@ export function followConversation(
     const event = read(EngineEvent, data)
     if (!event) return
     authors.takeEngineEvent(event, people().length)
-    if (!pending || event.seq < pending.until) return
+    if (isReading || !pending || event.seq < pending.until) return
     // An author that the whole record didn't name won't come, and what waits for it is on the screen already.
     if (isBehindScreen()) authors.release()
     applyPending()
