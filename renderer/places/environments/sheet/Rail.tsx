@@ -132,7 +132,8 @@ function NewEnvironment({ isCurrent }: { isCurrent: boolean }) {
   const button = useRef<HTMLButtonElement>(null)
   const [isAsking, setAsking] = useState(false)
   const create = () => requestMove({ to: 'new' })
-  if (signedIn && !canCreate && (!gate || gate === 'closed')) return null
+  // Just signed in, one doesn't know yet. Whoever was asked for that goes on from there.
+  if (!isAsking && signedIn && !canCreate && (!gate || gate === 'closed')) return null
   return (
     <>
       <button
