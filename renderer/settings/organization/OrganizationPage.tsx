@@ -17,6 +17,7 @@ import { OverviewPage } from './overview/OverviewPage.tsx'
 import { PoliciesPage } from './policies/PoliciesPage.tsx'
 import { UsagePage } from './usage/UsagePage.tsx'
 import styles from './organization.module.css'
+import { handsFocusInPage } from './pieces.tsx'
 
 const bodies: Record<OrganizationPageId, ComponentType> = {
   'org-overview': OverviewPage,
@@ -78,7 +79,7 @@ function Nothing({ isSelected }: { isSelected: boolean }) {
     )
   }
   return (
-    <article data-org-none={state}>
+    <article ref={handsFocusInPage} data-org-none={state}>
       {state === 'signed_out' ? (
         <SignedOut />
       ) : state === 'unread' ? (

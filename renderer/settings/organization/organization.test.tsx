@@ -14,8 +14,12 @@ const rows = (selector: string) => [...document.querySelectorAll(selector)].map(
 describe('there is always a way on', () => {
   test('from an organization that is not this person’s, and for whoever has signed out', async () => {
     const { org, tell } = openOrganization('/org-members?organization=gone')
-    await button('Open organization').click()
+    await expect.element(button('Open organization')).toBeVisible()
+    button('Open organization').element().focus()
+    await userEvent.keyboard('{Enter}')
     await expect.element(page.getByRole('heading', { name: 'Members and roles' })).toBeInTheDocument()
+    // The button is gone, and the keyboard goes on from where it was.
+    expect(document.activeElement?.closest('[data-settings-page]')).not.toBeNull()
     expect(readHash()).toBe('#/settings/org-overview?organization=o1')
     org.isThere = false
     comeBack()
@@ -142,6 +146,7 @@ describe('the connectors that people may add', () => {
     await expect.element(button('Save')).toHaveAttribute('aria-disabled', 'true')
     await button('Cancel').click()
     await expect.element(page.getByRole('checkbox', { name: 'Own Server' })).toBeChecked()
+    await expect.element(only).toHaveFocus()
     expect(written).toHaveLength(1)
   })
 

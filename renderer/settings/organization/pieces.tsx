@@ -4,9 +4,13 @@ import type { PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import styles from './organization.module.css'
 import type { OrgMember } from './records.ts'
 import { initialsOf, orgRefusalText, personName, roleLabel } from './words.ts'
+
+/** For what may go away while it has the focus, together with all of its row. */
+export const handsFocusInPage = handsFocusWithin('[data-settings-page]')
 
 /** Filled dots may decide, rings may not, a square is suspended. */
 export function RoleBadge({ member: { role, status } }: { member: OrgMember }): ReactNode {
@@ -31,5 +35,9 @@ export function MemberFace({ member, size }: { member: OrgMember; size: number }
 export function Refused({ refusal, retry }: { refusal: PlatformRefusal | null; retry?: () => void }): ReactNode {
   if (!refusal) return null
   const action = retry && { label: translate('action.try_again'), onPress: retry }
-  return <Notice tone={retry ? 'warning' : 'error'} title={orgRefusalText(refusal)} {...(action && { action })} />
+  return (
+    <div ref={handsFocusInPage}>
+      <Notice tone={retry ? 'warning' : 'error'} title={orgRefusalText(refusal)} {...(action && { action })} />
+    </div>
+  )
 }

@@ -18,10 +18,11 @@ import {
 import { useOrganization, useOrgLoad } from '#renderer/settings/organization/context.ts'
 import { FieldDialog } from '#renderer/settings/organization/FieldDialog.tsx'
 import styles from '#renderer/settings/organization/organization.module.css'
-import { Refused } from '#renderer/settings/organization/pieces.tsx'
+import { handsFocusInPage, Refused } from '#renderer/settings/organization/pieces.tsx'
 import type { OrgDomain } from '#renderer/settings/organization/records.ts'
 import { type OrgChange, useOrgChange } from '#renderer/settings/organization/useOrgChange.ts'
 import { formatOrgDate } from '#renderer/settings/organization/words.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 
@@ -81,6 +82,8 @@ function AddDialog({ reload, onClose }: { reload(): Promise<unknown>; onClose():
   )
 }
 
+const handsFocusInRow = handsFocusWithin('[data-setting]')
+
 function DomainRow({ domain: own, changes }: { domain: OrgDomain; changes: OrgChange }) {
   const { domain, status, verifiedAt, verification } = own
   const { change, isBusy } = changes
@@ -97,9 +100,9 @@ function DomainRow({ domain: own, changes }: { domain: OrgDomain; changes: OrgCh
           : translate('org.domains.pending')
       }
       control={
-        <>
+        <span ref={handsFocusInPage} className={styles.ways}>
           {!isVerified && (
-            <Button disabled={isBusy} focusableWhenDisabled onClick={check}>
+            <Button ref={handsFocusInRow} disabled={isBusy} focusableWhenDisabled onClick={check}>
               {translate('org.domains.check')}
             </Button>
           )}
@@ -115,7 +118,7 @@ function DomainRow({ domain: own, changes }: { domain: OrgDomain; changes: OrgCh
           >
             <MenuItem tone="danger" label={translate('org.domains.remove')} onClick={remove} />
           </Menu>
-        </>
+        </span>
       }
       below={!isVerified && verification && <Proof {...verification} />}
     />

@@ -8,7 +8,7 @@ import { menuClasses as look } from '#renderer/kit/menu/menuClasses.ts'
 import { setOrgMemberRole } from '#renderer/settings/organization/client.ts'
 import { useOrganization } from '#renderer/settings/organization/context.ts'
 import styles from '#renderer/settings/organization/organization.module.css'
-import { MemberFace, RoleBadge } from '#renderer/settings/organization/pieces.tsx'
+import { handsFocusInPage, MemberFace, RoleBadge } from '#renderer/settings/organization/pieces.tsx'
 import { ORG_ROLES, type OrgMember } from '#renderer/settings/organization/records.ts'
 import type { OrgChange } from '#renderer/settings/organization/useOrgChange.ts'
 import { formatOrgDate, personName, roleLabel } from '#renderer/settings/organization/words.ts'
@@ -51,6 +51,7 @@ export const MemberRow = memo(function MemberRow(props: MemberRowProps): ReactNo
   const state = isActive ? roleLabel(role) : translate('org.suspended')
   return (
     <li
+      ref={handsFocusInPage}
       tabIndex={hasMenu ? 0 : undefined}
       aria-label={`${name}, ${state}`}
       className={styles.member}

@@ -7,7 +7,7 @@ import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { listOrgInvitations, listOrgMembers, withdrawOrgInvitation } from '#renderer/settings/organization/client.ts'
 import { useOrganization, useOrgLoad } from '#renderer/settings/organization/context.ts'
 import styles from '#renderer/settings/organization/organization.module.css'
-import { Refused } from '#renderer/settings/organization/pieces.tsx'
+import { handsFocusInPage, Refused } from '#renderer/settings/organization/pieces.tsx'
 import { ORG_ROLES, type OrgInvitation, type OrgMember } from '#renderer/settings/organization/records.ts'
 import { type OrgChange, useOrgChange } from '#renderer/settings/organization/useOrgChange.ts'
 import { formatOrgDate, personName, roleLabel } from '#renderer/settings/organization/words.ts'
@@ -85,12 +85,14 @@ function InvitationRow({ invitation, change }: { invitation: OrgInvitation; chan
       label={translate('org.invite.as', { role: roleLabel(role) })}
       line={expiresAt && translate('org.invite.expires', { date: formatOrgDate(expiresAt) })}
       control={
-        <Menu
-          align="end"
-          trigger={<IconButton className={styles.more} label={translate('org.invite.more')} icon={<MoreIcon />} />}
-        >
-          <MenuItem tone="danger" label={translate('org.invite.withdraw')} shortcut="W" onClick={withdraw} />
-        </Menu>
+        <span ref={handsFocusInPage} className={styles.ways}>
+          <Menu
+            align="end"
+            trigger={<IconButton className={styles.more} label={translate('org.invite.more')} icon={<MoreIcon />} />}
+          >
+            <MenuItem tone="danger" label={translate('org.invite.withdraw')} shortcut="W" onClick={withdraw} />
+          </Menu>
+        </span>
       }
     />
   )

@@ -8,7 +8,11 @@ import { SearchField } from '#renderer/kit/field/SearchField.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
 import styles from '#renderer/settings/organization/organization.module.css'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { connectorLabel } from './summary.ts'
+
+/** The switch above it stays, whatever becomes of the choice. */
+const handsFocusInRow = handsFocusWithin('[data-setting]', '[role="switch"]')
 
 interface ConnectorPickerProps {
   ids: readonly string[]
@@ -86,7 +90,7 @@ export function ConnectorPicker(props: ConnectorPickerProps): ReactNode {
         ))}
       </CheckboxGroup>
       {state && (
-        <div className={`glass ${styles.unsaved}`}>
+        <div ref={handsFocusInRow} className={`glass ${styles.unsaved}`}>
           {state === 'stale' && <span role="status">{translate('org.refused.changed')}</span>}
           <Button
             variant="ghost"

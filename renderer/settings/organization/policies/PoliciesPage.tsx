@@ -8,6 +8,7 @@ import { Switch } from '#renderer/kit/choice/Switch.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { saveConnectorPolicy, saveInternetPolicy } from '#renderer/settings/organization/client.ts'
 import { type OrgLoad, useOrganization } from '#renderer/settings/organization/context.ts'
+import { handsFocusInPage } from '#renderer/settings/organization/pieces.tsx'
 import type { ConnectorPolicy, InternetPolicy } from '#renderer/settings/organization/records.ts'
 import { limitOf } from '#renderer/settings/organization/usage/usage.ts'
 import { useOrgChange } from '#renderer/settings/organization/useOrgChange.ts'
@@ -83,7 +84,11 @@ function Trouble({ changes, reload }: { changes: ReturnType<typeof useOrgChange>
     void reload()
   }
   const action = isConflict(refusal) && { label: translate('action.reload'), onPress }
-  return <Notice tone="error" title={orgRefusalText(refusal)} {...(action && { action })} />
+  return (
+    <div ref={handsFocusInPage}>
+      <Notice tone="error" title={orgRefusalText(refusal)} {...(action && { action })} />
+    </div>
+  )
 }
 
 function ConnectorsCard({ load }: CardProps<ConnectorPolicy>) {
