@@ -96,8 +96,10 @@ it('deletes an environment with its computers, and goes on where it was stopped'
   cloud.answer = (line) => {
     if (line === 'DELETE /api/computers/c1') return ok({ deleted: true })
     if (line === 'DELETE /api/computers/c2') return isBusy ? refusal(409, 'busy') : ok({ deleted: true })
-    if (line.startsWith('POST /api/environments')) return ok({ environment: cloud.environments[0] })
-    return undefined
+    if (!line.startsWith('POST /api/environments')) return undefined
+    const [boat] = cloud.environments
+    if (line.endsWith('archive')) cloud.environments.shift()
+    return ok({ environment: boat })
   }
   openPlace({ kind: 'environments' })
   await button('More for Boat').click()
@@ -109,6 +111,7 @@ it('deletes an environment with its computers, and goes on where it was stopped'
   cloud.sent.length = 0
   await button('Delete environment').click()
   await expect.element(page.getByText('Boat was deleted')).toBeVisible()
+  await expect.element(button('Edit Pier')).toHaveFocus()
   expect(cloud.sent).toEqual([
     ...['DELETE /api/computers/c1', 'DELETE /api/computers/c2'],
     ...['POST /api/environments/pier/default', 'POST /api/environments/boat/archive'],

@@ -4,6 +4,8 @@ import { createStore } from 'zustand/vanilla'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
+import { giveFocus } from './elements.ts'
+import { focusComposerOrMain, focusOrigin, PASSING } from './focus.ts'
 
 /** "this-mac", "new", or "cloud:" and the id of an environment. */
 export type EnvironmentsSelection = 'this-mac' | 'new' | `cloud:${string}`
@@ -35,7 +37,7 @@ export function openEnvironmentsSheet(
 ): void {
   store.setState((state) => ({
     ...{ open: true, selected: selected ?? state.selected, test, guided },
-    returnFocus: state.open ? state.returnFocus : (document.activeElement as HTMLElement | null),
+    returnFocus: state.open ? state.returnFocus : focusOrigin(),
   }))
 }
 
@@ -55,5 +57,8 @@ export function closeEnvironmentsSheet(): void {
   const { open, returnFocus } = store.getState()
   if (!open) return
   store.setState({ open: false, test: false, guided: null, returnFocus: null })
-  requestAnimationFrame(() => returnFocus?.isConnected && returnFocus.focus())
+  requestAnimationFrame(() => {
+    // The palette that has opened it is gone.
+    if (returnFocus?.closest(PASSING) || !giveFocus(returnFocus)) focusComposerOrMain()
+  })
 }

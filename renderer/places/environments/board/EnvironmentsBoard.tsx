@@ -1,10 +1,11 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { type EnvironmentRowState, useEnvironmentsBoard } from '#renderer/foundation/cloud/board.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import styles from './board.module.css'
 import { DeleteEnvironmentDialog } from './DeleteEnvironmentDialog.tsx'
@@ -27,6 +28,7 @@ const Unreachable = () => <Notice tone="warning">{translate('env.unreachable')}<
 export function EnvironmentsBoard(): ReactNode {
   useLocale()
   const { signedIn, offline, gate, rows } = useEnvironmentsBoard()
+  const list = useRef<HTMLUListElement>(null)
   const [going, setGoing] = useState<EnvironmentRowState | null>(null)
 
   if (!signedIn) return <p className={styles.nothing}>{translate('settings.cloud.signed_out')}</p>
@@ -41,12 +43,19 @@ export function EnvironmentsBoard(): ReactNode {
       </div>
     )
   }
+  function leave() {
+    setGoing(null)
+    // What has led there may be gone.
+    requestAnimationFrame(() => {
+      if (!focusedElement()) giveFocus(list.current?.querySelector<HTMLElement>('[data-environment-edit]'))
+    })
+  }
   const next = rows.find((row) => row !== going && row.env.id !== going?.env.id && !row.deletionPending)
   return (
     <div data-environments-board="">
       {offline && <Unreachable />}
       {rows.length === 0 && <p className={styles.nothing}>{translate('settings.cloud.empty')}</p>}
-      <ul className={styles.rows} aria-label={translate('environments.cloud_heading')}>
+      <ul ref={list} className={styles.rows} aria-label={translate('environments.cloud_heading')}>
         {rows.map((row) => (
           <EnvironmentRow key={row.env.id} row={row} offline={offline} onRemove={setGoing} />
         ))}
@@ -56,7 +65,7 @@ export function EnvironmentsBoard(): ReactNode {
           key={going.env.id}
           row={rows.find(({ env }) => env.id === going.env.id) ?? going}
           next={(going.isDefault && next) || null}
-          onClose={() => setGoing(null)}
+          onClose={leave}
         />
       )}
     </div>

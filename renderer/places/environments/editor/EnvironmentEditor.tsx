@@ -1,5 +1,5 @@
 /** One form for what a cloud computer is made of. */
-import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useContext, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { systemClock } from '#core/clock.ts'
 import { asAccount } from '#renderer/foundation/cloud/call.ts'
@@ -7,7 +7,7 @@ import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRec
 import { ensureGitHubBindings } from '#renderer/foundation/cloud/repositories.ts'
 import { refreshPlaces, saveEnvironment, usePlaces } from '#renderer/foundation/cloud/stores.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { HostContext, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -62,6 +62,7 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
   const person = useHost(({ state }) => state.account.person?.id ?? '')
   const toasts = useToastManager()
   const isHere = useIsHere()
+  const host = useContext(HostContext)
   const { guided } = useEnvironmentsSheet()
   const { offered, first } = useFirst(environment === null)
   const state = useEnvironmentForm(environment, first)
@@ -84,7 +85,8 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
   const tests = useMemo(() => (id ? createSetupTests(api, person, id, systemClock) : null), [api, person, id])
   useEffect(() => tests?.open(), [tests])
   const test = environment?.canTest && tests ? () => void tests.start(setupTestBody(form)) : null
-  useEffect(() => setSheetEditor({ isChanged, forget, test }))
+  // What is being saved is not given up by leaving.
+  useEffect(() => setSheetEditor({ isChanged: isChanged && !isSaving, forget, test }))
   useEffect(() => () => setSheetEditor(null), [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has opened it asks once
   useEffect(() => {
@@ -99,6 +101,8 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
     setSaving(true)
     setProblem(null)
     const saved = await saveEnvironment(id ?? null, form, environment?.revision ?? null, state.requestKey())
+    if (host?.getState().state.account.person?.id !== person) return
+    const words = saved.ok || saved.gate !== 'not_available' ? '' : translate('environments.not_saved')
     if (saved.ok) {
       // What was typed stands there until it comes back as what is saved.
       await refreshPlaces()
@@ -109,13 +113,11 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
       )
       toasts.add({ title: translateLive('environments.saved', { name: saved.value.name }) })
     }
-    if (!isHere()) return
-    setSaving(false)
-    if (saved.ok) selectInEnvironmentsSheet(`cloud:${saved.value.id}`)
-    else {
-      const isAway = saved.gate === 'not_available'
-      setProblem({ words: isAway ? translate('environments.not_saved') : saved.words, gate: saved.gate })
-    }
+    if (isHere()) {
+      setSaving(false)
+      if (saved.ok) selectInEnvironmentsSheet(`cloud:${saved.value.id}`)
+      else setProblem({ words: words || saved.words, gate: saved.gate })
+    } else if (!saved.ok) toasts.add({ title: words || saved.words, data: { tone: 'error' } })
   }
 
   const isGuided = guided !== null && JSON.stringify(guided) === JSON.stringify(form.repositories)
