@@ -152,6 +152,20 @@ test('a conversation goes on in the cloud with all that was open, and comes back
   const items = (await engine.thread(thread)).items.filter(({ kind }) => kind === 'user_message')
   expect(items.map(({ detail }) => detail)).toEqual(['list', 'run git status --short', change, 'list'])
   expect(existsSync(join(project, 'secret'))).toBe(true)
+
+  // What began there has no checkout here: it gets a folder of its own.
+  const { id, computerId } = await cloud('POST', '/v1/threads', { title: 'Begun there' })
+  await cloud('POST', `/api/computers/${computerId}/start`, {})
+  const begin = { kind: 'turn', request: { prompt: 'run echo made > made', operation_key: 'made' } }
+  await cloud('POST', `/v1/threads/${id}/computer`, { operation: begin })
+  const isMade = async () => (await cloud('GET', `/v1/threads/${id}/computer`)).result?.turns.at(-1)?.status
+  await until('it is made', async () => (await isMade()) === 'completed', 30_000)
+  expect((await placementOf(places, id))?.state).toBe('moved')
+  await engine.request('POST', '/v1/placements', { thread_id: id, to: { kind: 'this-mac' }, operation_key: 'fetch' })
+  await arrived(places, id, 'home')
+  const own = (await placementOf(places, id))!.receipt!.worktree!
+  expect(readFileSync(join(own, 'made'), 'utf8')).toBe('made\n')
+  expect((await engine.threads()).find((one) => one.id === id)).toMatchObject({ title: 'Begun there', workspace: own })
 }, 180_000)
 
 test('whoever is killed while a conversation moves, it lives in one place, and goes on there', async () => {

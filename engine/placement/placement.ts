@@ -168,6 +168,9 @@ export function createPlacement(needs: PlacementNeeds) {
     const { folder, more } = taken
     const freight = readFreight(more)
     if (!freight) throw new Refusal('What came back can’t be read.')
+    // There people have given it the name.
+    const { title } = told.body.placement
+    if (typeof title === 'string' && title) Object.assign(freight.settings, { title })
     const arrived: Errand = { ...errand, folder, again: freight.again }
     const rights = before && {
       permission_posture: before.permission_posture,

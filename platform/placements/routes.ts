@@ -26,7 +26,7 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
     return ok({
       placement: {
         ...{ id, state, repository: placements.meetingOf(one), problem: why },
-        ...(state === 'packed' && { parcel }),
+        ...(state === 'packed' && { parcel, title: one.title }),
         to: {
           kind: one.environment === null ? 'this-mac' : 'cloud',
           environment_id: one.environment,
@@ -84,7 +84,8 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
         const found = conversations.find(thread, person)
         if (!found) return notFound
         if (found.role !== 'owner' || found.conversation.revision > 0) return problem(409, 'placement_shared')
-        return shown(placements.add({ ...about, state: 'moving', environment: null }))
+        const { title } = found.conversation
+        return shown(placements.add({ ...about, title, state: 'moving', environment: null }))
       },
     },
     { method: 'GET', path: '/v1/placements/{id}', handle: own((_, one) => shown(one)) },
