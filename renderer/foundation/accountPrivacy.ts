@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import { AccountDeletion } from '#core/records/account.ts'
 import type { RequestResult } from '#core/records/requests.ts'
 import type { Off } from '#core/signal.ts'
+import { noteAccountEnd } from '#renderer/foundation/kept/traces.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { read, record } from '#core/records/open.ts'
@@ -95,6 +96,8 @@ export function createAccountPrivacyStore(api: PrivacyHost, personId: string): A
     if (store.getState().busy) return
     store.setState({ busy: true, ...first })
     store.setState({ busy: false, ...(await run()) })
+    const { deletion } = store.getState()
+    if (deletion) noteAccountEnd(personId, (deletion.status === 'scheduled' && deletion.hardDeleteAt) || null)
   }
 
   return {

@@ -1,5 +1,5 @@
 /** What becomes of the words that aren't sent when somebody signs in, and when they sign out. */
-import { asSignedOut, draftCodec, joinSavedDrafts, signedOutPart } from './draftRecord.ts'
+import { asSignedOut, draftCodec, joinSavedDrafts, signedOutPart, untouchedPart } from './draftRecord.ts'
 import { adoptDrafts } from './drafts.ts'
 import { mergeLists } from './mergeLists.ts'
 import { queueCodec, type SavedQueue } from './queues.ts'
@@ -38,14 +38,18 @@ const files: Family<never> = { name: 'file-editor', parse: () => null, join: (_,
 /** What is being written in a form of many fields, as `draft:[person,…]:form`. */
 const isForm = (key: string) => key.startsWith('draft:') && key.endsWith(':form')
 
-/** As it was when somebody signed in. */
-const signedOutForm = (form: unknown) => (form as { signedOut?: unknown }).signedOut
+/** As it was when somebody signed in; with `untouched`, only if it still is. */
+function signedOutForm(form: unknown, untouched: boolean) {
+  const { signedOut, ...now } = form as { signedOut?: unknown }
+  return untouched && JSON.stringify(now) !== JSON.stringify(signedOut) ? undefined : signedOut
+}
 
 /** Gives records to another owner; null is this computer. `change` makes what goes along, or null when nothing does. */
 function move<Saved extends { items: readonly { id: string }[] }>(
   { name, parse, join }: Family<Saved>,
   [from, to]: [string | null, string | null],
   change: (saved: Saved) => Saved | null,
+  untouched = false,
 ) {
   const pictures = new Set<string>()
   return moveRecordsWithPrefix(recordsOf(from, name), recordsOf(to, name), (value, key, there) => {
@@ -53,7 +57,8 @@ function move<Saved extends { items: readonly { id: string }[] }>(
     // What lies beside a draft comes after it.
     if (!saved) {
       if (there !== undefined) return undefined
-      if (isForm(key)) return from === null ? { ...(value as object), signedOut: value } : signedOutForm(value)
+      if (isForm(key))
+        return from === null ? { ...(value as object), signedOut: value } : signedOutForm(value, untouched)
       return from === null || pictures.has(key) ? value : undefined
     }
     const moved = change(saved)
@@ -110,9 +115,18 @@ export async function hasWordsLeft(person: string): Promise<boolean> {
 export const letWordsGo = (person: string, go: boolean): Promise<boolean> =>
   writeRecord(goesKey(person), go ? true : null)
 
-/** They have signed out. */
+/** They have signed out. What was written before they came, and not touched since, is for whoever uses this computer. */
 export async function leaveRecords(person: string): Promise<void> {
-  if (await readRecord(goesKey(person)).catch(() => null)) await clearRecords(person)
+  if (await readRecord(goesKey(person)).catch(() => null)) return void (await clearRecords(person))
+  await flushRecords()
+  await Promise.all([
+    move(drafts, [person, null], untouchedPart, true),
+    move(queues, [person, null], ({ items }) => {
+      const isUntouched = items.every(({ text, signedOut }) => text === signedOut)
+      return isUntouched ? { items: items.map(({ signedOut: _, ...item }) => item) } : null
+    }),
+    moveStash(person, null, ({ signedOut, ...draft }) => (signedOut ? draft : null)),
+  ])
 }
 
 /**

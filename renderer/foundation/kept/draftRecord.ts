@@ -198,6 +198,13 @@ export function signedOutPart(draft: SavedDraft): SavedDraft | null {
   return isSame ? first : { text: signedOut.text, items }
 }
 
+/** The same, if nobody has written on since. */
+export function untouchedPart(draft: SavedDraft): SavedDraft | null {
+  const part = signedOutPart(draft)
+  const isSame = part?.text === draft.text && part.items.length === itemsIn(draft).length && !draft.next?.text
+  return isSame ? part : null
+}
+
 /** As if the person had gone on writing. A key belongs to the very words that it was made for. */
 export function joinSavedDrafts({ next: later, ...first }: SavedDraft, second: SavedDraft): SavedDraft {
   const text = mergeTexts(second.text, joinLines(first.text, later?.text ?? ''), '')

@@ -63,6 +63,9 @@ export const choices = {
   'project-local-folders:*': { live: true },
   'crew.*': { live: true },
 
+  // When accounts end that their people have given up
+  'account-ends:*': { live: true },
+
   // Conversations and their list
   'cloud-failure-notice:*': { live: true },
   'sessions.pinned': { live: true },

@@ -11,6 +11,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import type { Off } from '#core/signal.ts'
 import { followConfig } from '#renderer/foundation/engine/configChanged.ts'
 import { adoptRecords, leaveRecords } from '#renderer/foundation/kept/adoptRecords.ts'
+import { forgetEndedAccounts } from '#renderer/foundation/kept/traces.ts'
 import { followPref, PREF_PREFIX, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
 import { hasUnsentWords, sendingConversations } from '#renderer/foundation/kept/queues.ts'
 import { recordsLost } from '#renderer/foundation/kept/records.ts'
@@ -474,7 +475,9 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
   let adopting: Promise<unknown> = Promise.resolve()
   function adoptWords() {
     const person = personOf(host.getState().state)
-    if (person !== null) adopting = adoptRecords(person)
+    if (person === null) return
+    adopting = adoptRecords(person)
+    void forgetEndedAccounts(person, clock.now())
   }
 
   /** What stays open: the conversation whose folder this is, or that somebody was in who signs in for the first time. */
