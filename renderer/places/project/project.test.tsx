@@ -115,6 +115,57 @@ it('goes back step by step: from the thread to the project, to all of them, and 
   expect(kinds).toEqual([{ kind: 'project', id }, { kind: 'projects' }, null])
 })
 
+it('changes no chat that was changed elsewhere, and drops one that is gone, without stopping the others', async () => {
+  const link = (digit: number) => `${id.slice(0, -1)}${digit}`
+  const destinations = [2, 3].map((digit) => ({
+    ...{ channel: 'slack', linkId: link(digit), actorId: `chat ${digit}`, botUsername: 'bot', projectId: id },
+    ...{ agentId: 'vuzez', agentName: 'Vuzez', workspaceLabel: null },
+  }))
+  const target = { projectId: id, rootId: root, runId: link(8), threadId: link(8), agentId: 'vuzez' }
+  const own = { id: link(8), projectId: id, agentId: 'vuzez' }
+  const thread = { ...own, title: 'Depth', userId: 'ada', kind: 'session' }
+  const selections = new Map(destinations.map(({ linkId }) => [linkId, { revision: 1, work: null as object | null }]))
+  const sent: unknown[] = []
+  showProject('owner', (line, body) => {
+    if (line.endsWith('/work-destinations')) {
+      return ok({ destinations: destinations.filter(({ linkId }) => selections.has(linkId)) })
+    }
+    if (line.endsWith('/room/sessions')) return ok({ sessions: { threads: { [root]: own.id } } })
+    if (line.endsWith(`/api/runs/${own.id}`)) return ok({ run: { ...own, threadId: own.id, title: '' } })
+    if (line.endsWith(`/v1/threads/${own.id}`)) return ok({ thread, membership: { role: 'owner', revision: 0 } })
+    const [, linkId = ''] = /connect\/(.+)\/work$/.exec(line) ?? []
+    const selection = selections.get(linkId)
+    if (!selection) return undefined
+    if (line.startsWith('PUT')) {
+      sent.push(body)
+      Object.assign(selection, { revision: selection.revision + 1, work: { ...target, status: 'idle' } })
+    }
+    const selectionId = selection.work && link(9)
+    const command = selectionId && `open-work ${selectionId}`
+    return ok({ configurationRevision: selection.revision, selectionId, work: selection.work, command })
+  })
+  openPlace({ kind: 'project', id })
+  const card = (digit: number) => page.getByRole('listitem').filter({ hasText: `chat ${digit}` })
+  await expect.element(page.getByText('chat 3')).toBeVisible()
+  async function choose(digit: number) {
+    await card(digit).getByRole('combobox').click()
+    await page.getByRole('option', { name: 'Depth' }).click()
+    await card(digit).getByRole('button', { name: 'Save' }).click()
+  }
+  selections.get(link(2))!.revision = 5
+  await choose(2)
+  await expect.element(page.getByText('The selection changed. Review it and choose again.')).toBeVisible()
+  expect(sent).toEqual([])
+  await choose(2)
+  await expect.element(page.getByText('Selected: Depth')).toBeVisible()
+  expect(sent).toEqual([{ configurationRevision: 5, previousSelectionId: null, target }])
+  selections.delete(link(3))
+  await choose(3)
+  await expect.element(page.getByText('chat 3')).not.toBeInTheDocument()
+  await expect.element(page.getByText('Couldn’t load all your private conversations.')).toBeVisible()
+  await expect.element(card(2).getByRole('button', { name: 'Clear selection' })).toBeEnabled()
+})
+
 test('a new project is sent only when all of it can be taken, and is there though its context isn’t', async () => {
   const made = { project: { id, name: 'Harbour', threadCount: -3 } }
   const fake = createFakeHost((_, line) => (line.endsWith('/notes') ? lost : ok(made)))
