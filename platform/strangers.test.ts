@@ -45,6 +45,10 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
   const found = JSON.stringify({ name: secret, owner: 'Ada' })
   const { organization } = await told(ada, 'POST', '/api/dev/organizations', found)
   const org = `/api/organizations/${organization.id}`
+  const given = JSON.stringify({ name: secret, instructions: secret })
+  const { project } = await told(ada, 'POST', '/api/projects', given)
+  const own = `/api/projects/${project.id}`
+  const message = await told(ada, 'POST', '/api/dev/messages', JSON.stringify({ project: project.id, text: secret }))
   const adas = async () => {
     const paths = [`/v1/threads/${id}`, `/v1/threads/${id}/people`, `/v1/threads/${id}/computer`]
     const others = [
@@ -54,6 +58,9 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
       `${tests}/${run.id}`,
       `${org}/members`,
       `${org}/audit`,
+      own,
+      `${own}/people`,
+      `${own}/room/threads/${message.id}`,
     ]
     return Promise.all([...paths, ...others].map((path) => told(ada, 'GET', path)))
   }
@@ -68,6 +75,7 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     ['/api/environments/', environment.id],
     ['/v1/invites/', invite.id],
     ['/api/organizations/', organization.id],
+    ['/api/projects/', project.id],
   ]
   const routes = Object.entries(platformRoutes).flatMap(([path, methods]) =>
     methods.split(' ').flatMap((method) => {
@@ -87,6 +95,7 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     environment.id,
     run.id,
     organization.id,
+    message.id,
     invite.id,
     'ada',
     'eva',
@@ -106,6 +115,7 @@ test('ten thousand foreign and senseless requests reach nothing, and end nothing
     () => pick(['', '{', '[]', 'null', '"x"', '{"a":'.repeat(5000), '\u{FFFF}']),
     () => JSON.stringify({ title: field(), archived: field(), role: field(), email: field(), computer: field() }),
     () => JSON.stringify({ name: field(), repositories: field(), setup: field(), variables: field(), size: field() }),
+    () => JSON.stringify({ instructions: field(), content: field(), emoji: '❤️', present: true, actorId: field() }),
     () => JSON.stringify({ discardFiles: true, operation: field(), name: field(), dataBase64: field() }),
   ]
   const wrong: string[] = []

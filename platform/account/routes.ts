@@ -100,6 +100,21 @@ export function accountRoutes({
               )
               .map(({ id, json }) => ({ conversation: id, text: JSON.parse(json).prompt })),
             files: store.all('select id, name, mime, size from files where person = ?', person.id),
+            projects: store
+              .all<{ json: string }>(
+                "select json from projects join project_people on project = id where person = ? and role = 'owner'",
+                person.id,
+              )
+              .map(({ json }) => JSON.parse(json)),
+            notes: store.all(
+              `select project, kind, content from project_notes where project in
+               (select project from project_people where person = ? and role = 'owner')`,
+              person.id,
+            ),
+            discussions: store.all(
+              "select project, body, created_at as createdAt from room_messages where author_kind = 'user' and author = ?",
+              person.id,
+            ),
             plugins: store.all('select entry as id, revision from saved_plugins where person = ?', person.id),
             connectors: store
               .all<{ json: string }>('select json from connections where person = ?', person.id)

@@ -116,6 +116,8 @@ test('people of a room: two hearts count, one reply is told once, and who is sen
   expect(await ada('DELETE', `${path}/people/members/ben`)).toEqual({ status: 200 })
   for (const gone of [await love(ben, false), await ben('GET', thread), await ben('GET', path)])
     expect(gone.status).toBe(404)
+  const left = (await ben('GET', '/api/data/export')).export
+  expect(left).toMatchObject({ projects: [], notes: [], discussions: [{ body: 'Nine' }, { body: 'Or ten' }] })
   const { people } = await ada('GET', `${path}/people`)
   expect(people.map(({ userId }: { userId: string }) => userId)).toEqual(['ada', 'eva'])
 })
