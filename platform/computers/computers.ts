@@ -3,7 +3,7 @@
  * with all that it holds; only when somebody stops it, or too many run, does its Engine end.
  */
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
 import { createSignal } from '#core/signal.ts'
@@ -237,8 +237,11 @@ export function createComputers({ store, clock, launch, folder, waste, furnish, 
         basename(name)
           .replace(/[^\p{L}\p{N} ._()-]/gu, '_')
           .replace(/^\.+/, '') || 'file'
+      const path = join(own, plain)
       mkdirSync(own, { recursive: true, mode: 0o700 })
-      writeFileSync(join(own, plain), content, { mode: 0o600 })
+      // What a project shares is brought to each of its turns.
+      if (statSync(path, { throwIfNoEntry: false })?.size !== content.length)
+        writeFileSync(path, content, { mode: 0o600 })
       return `${running.get(id)!.machine.files}/${file}/${plain}`
     },
     /** Its files are gone. What was said stays: that belongs to the conversation. */

@@ -341,10 +341,16 @@ export function createTalk({ store, people, clock, conversations, computers, pre
   /** Says who answers, what the agent may do, and what its project tells it. Undefined when it knows. */
   async function setUp(id: string, { machine, thread }: Way, model?: Record<string, string>) {
     const rights = rightsIn(id)
-    const brief = briefs.for(id)
+    const { computer = '' } = conversations.load(id) ?? {}
+    // It may have ended meanwhile.
+    const shared = wayTo(id) ? briefs.files(id).map((file) => computers.bring(computer, file)) : []
+    const brief = briefs.for(id, shared)
     const isTold = briefs.isTold(id, brief)
     if (!model && bound.get(id) === rights && isTold) return undefined
     const told = { ...model, permission_posture: rights, ...(!isTold && { system_prompt: brief }) }
+    if (!isTold && shared.length > 0) {
+      await ask(machine, 'POST', `/v1/threads/${thread}/named-files`, { paths: shared })
+    }
     const answer = await ask(machine, 'PATCH', `/v1/threads/${thread}`, told)
     if (answer && answer.status < 300) {
       bound.set(id, rights)

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
@@ -40,7 +41,7 @@ async function projectOf(owner: Person, ...others: [Person, string][]) {
 }
 
 test('instructions, notes and what other conversations found reach the next turn, and no one outside', async () => {
-  const { person } = await start((await testCloud()).start())
+  const { person, make } = await start((await testCloud()).start())
   const [ada, ben] = [await person('Ada'), await person('Ben')]
   const { path, project } = await projectOf(ada)
   const begin = async (title: string) => {
@@ -80,7 +81,10 @@ test('instructions, notes and what other conversations found reach the next turn
   expect(await save('Measure twice.', project.updatedAt)).toMatchObject({ status: 200 })
   expect(await save('Measure once.', project.updatedAt)).toMatchObject({ status: 409 })
   await ada('POST', `${path}/memory/notes`, { content: 'Ships come at noon.' })
-  expect(await say(second, 'told')).toMatch(/Measure twice\..*Ships come at noon\./s)
+  await make('project-files', { name: 'tides.csv', text: 'noon,high' })
+  const all = await say(second, 'told')
+  expect(all).toMatch(/Measure twice\..*Ships come at noon\./s)
+  expect(readFileSync(/^\/.*tides\.csv$/m.exec(all)![0], 'utf8')).toBe('noon,high')
   const { result } = await ada('GET', `/v1/threads/${second}/computer`)
   expect(JSON.stringify(result.thread)).not.toContain('Measure')
   await ada('DELETE', path)
