@@ -61,15 +61,18 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
     return problem(403, 'organization_capability_denied')
   }
 
+  function standingOf(asked: Asked): Within | null {
+    const found = organizations.of(asked.person).find(({ organization: { id } }) => id === asked.params.id)
+    return found ? { ...asked, ...found, may: (one) => capabilities[found.role].includes(one) } : null
+  }
+
   /** For its people, and of them for those who may. What somebody has tried to change all the same is written down. */
   const within =
     (capability: string, act: (asked: Within) => Answer | Promise<Answer>, isRead = false) =>
     (asked: Asked) => {
-      const found = organizations.of(asked.person).find(({ organization: { id } }) => id === asked.params.id)
-      if (!found) return notFound
-      const may = (one: string) => capabilities[found.role].includes(one)
-      const whole = { ...asked, ...found, may }
-      if (may(capability)) return act(whole)
+      const whole = standingOf(asked)
+      if (!whole) return notFound
+      if (whole.may(capability)) return act(whole)
       return isRead ? problem(403, 'organization_capability_denied') : denied(whole, capability)
     }
   const reads = (capability: string, act: (asked: Within) => Answer) => within(capability, act, true)
@@ -268,7 +271,8 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
         return lookUp(recordOf(domain)).then((texts) =>
           store.write(() => {
             if (!texts.includes(known.proof)) return problem(422, 'organization_domain_verification_failed')
-            if (domains.find(id, domain)?.proof !== known.proof) return notFound
+            const isStillTheirs = standingOf(asked)?.may('org.sso.write') === true
+            if (!isStillTheirs || domains.find(id, domain)?.proof !== known.proof) return notFound
             if (domains.isTaken(domain)) return domainTaken
             domains.verify(id, domain, organizations.now())
             return done(asked, { action: 'domain_verified', metadata: { domain } })

@@ -19,13 +19,15 @@ interface FieldDialogProps {
   /** With what was written, without blanks around it. */
   onSubmit(text: string): void
   onClose(): void
+  /** Gives up what was written, and closes. */
+  onCancel(): void
   /** What else is asked. */
   children?: ReactNode
 }
 
 /** Asks for one thing. Whoever leaves finds the words again; Cancel gives them up. */
 export function FieldDialog(props: FieldDialogProps): ReactNode {
-  const { title, line, field, text, submit, isBusy, refusal, onSubmit, onClose, children } = props
+  const { title, line, field, text, submit, isBusy, refusal, onSubmit, onClose, onCancel, children } = props
   const input = useRef<HTMLInputElement>(null)
   const formId = useId()
   const written = text.text.trim()
@@ -44,13 +46,7 @@ export function FieldDialog(props: FieldDialogProps): ReactNode {
       onOpenChange={onClose}
       actions={
         <>
-          <Button
-            variant="ghost"
-            onClick={() => {
-              text.write('')
-              onClose()
-            }}
-          >
+          <Button variant="ghost" onClick={onCancel}>
             {translate('action.cancel')}
           </Button>
           <Button variant="primary" type="submit" form={formId} disabled={!written} loading={isBusy}>

@@ -65,7 +65,9 @@ function AddDialog({ reload, onClose }: { reload(): Promise<unknown>; onClose():
   const { refusal, isBusy, change } = useOrgChange(reload)
   async function add(domain: string) {
     const values = { domain: domain.toLowerCase() }
-    if (!(await change((place) => addOrgDomain(place, domain), 'org.domains.added', values))) return
+    if (await change((place) => addOrgDomain(place, domain), 'org.domains.added', values)) end()
+  }
+  function end() {
     text.write('')
     onClose()
   }
@@ -77,6 +79,7 @@ function AddDialog({ reload, onClose }: { reload(): Promise<unknown>; onClose():
       text={text}
       submit={translate('org.domains.add')}
       onSubmit={(domain) => void add(domain)}
+      onCancel={end}
       {...{ isBusy, refusal, onClose }}
     />
   )

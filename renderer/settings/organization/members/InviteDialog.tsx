@@ -25,7 +25,9 @@ export function InviteDialog({ reload, onClose }: InviteDialogProps): ReactNode 
 
   async function invite(address: string) {
     const values = { role: roleLabel(role) }
-    if (!(await change((place) => inviteToOrg(place, address, role), 'org.invite.sent', values))) return
+    if (await change((place) => inviteToOrg(place, address, role), 'org.invite.sent', values)) end()
+  }
+  function end() {
     email.write('')
     chosen.write('')
     onClose()
@@ -37,6 +39,7 @@ export function InviteDialog({ reload, onClose }: InviteDialogProps): ReactNode 
       text={email}
       submit={translate('org.invite.send')}
       onSubmit={(address) => void invite(address)}
+      onCancel={end}
       {...{ isBusy, refusal, onClose }}
     >
       <div className={styles.choice}>
