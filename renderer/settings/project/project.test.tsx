@@ -6,6 +6,8 @@ import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { localProjectKey } from '#renderer/foundation/projects/key.ts'
 import { readLocalProjects } from '#renderer/foundation/projects/localProjects.ts'
 import { parseLocalProjects } from '#renderer/foundation/projects/records.ts'
+import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
 import { summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
 import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
 import { listUnassignedSessions } from '#renderer/settings/unassigned/listUnassigned.ts'
@@ -70,6 +72,33 @@ it('is found by a folder', async () => {
   await userEvent.fill(search, 'quay')
   await page.getByRole('article', { name: 'Projects' }).getByRole('button', { name: 'Harbor' }).click()
   await expect.element(page.getByRole('heading', { name: 'Harbor' })).toBeVisible()
+})
+
+it('gives a project of the account another name there, and leaves others’ projects theirs', async () => {
+  let name = 'Autumn'
+  const answer: World['answer'] = (line, { body }) => {
+    if (line === 'PATCH /api/projects/own') {
+      if ((body as { name: string }).name === 'Taken') return refusal(409, 'taken', 'There is one of that name.')
+      name = (body as { name: string }).name
+      return ok({ project: { id: 'own', name } })
+    }
+    if (line === 'GET /api/projects') return ok({ projects: [{ id: 'own', name }] })
+    const sharedProjects = [{ id: 'other', name: 'Field tests', owner: 'Ben' }]
+    return line === 'GET /api/project-invitations' ? ok({ invitations: [], sharedProjects }) : undefined
+  }
+  openSettingsWindow({ at: '/projects/own', answer, state: hostState({}, 'ada') })
+  await button('Rename project').click()
+  const field = page.getByRole('textbox', { name: 'Rename project' })
+  await userEvent.fill(field, 'Taken')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('There is one of that name.')).toBeVisible()
+  await userEvent.fill(field, 'Winter')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('heading', { name: 'Winter' })).toBeVisible()
+  await expect.element(button('Winter')).toBeVisible()
+  await button('Field tests').click()
+  await expect.element(page.getByRole('heading', { name: 'Field tests' })).toBeVisible()
+  expect(button('Rename project').query()).toBeNull()
 })
 
 it('reads what an Engine has measured as far as it makes sense', () => {

@@ -8,7 +8,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import { ok } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { writeHash } from '#renderer/foundation/routes/hash.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
-import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, type World } from '#renderer/foundation/state/testing/world.ts'
 import { SettingsModal } from '#renderer/settings/modal/SettingsModal.tsx'
 import { SettingsContext } from '#renderer/settings/window/context.ts'
 import { useEngineData } from '#renderer/settings/window/engineData.ts'
@@ -16,7 +16,7 @@ import { showInWindow } from '#renderer/shell/testing/window.tsx'
 
 type Schema = (Partial<SettingsSchemaRow> & { key: string })[]
 
-function createEngine(schema: Schema) {
+function createEngine(schema: Schema, answer?: World['answer']) {
   const world = createWorld()
   const engine = {
     schema: schema.map((row) => ({ editable: true, persisted: false, value: row.default ?? null, ...row })),
@@ -24,7 +24,10 @@ function createEngine(schema: Schema) {
     written: [] as string[],
     refuses: false,
   }
-  world.answer = (line, { body }) => {
+  world.answer = (line, request) => {
+    const own = answer?.(line, request)
+    if (own) return own
+    const { body } = request
     if (line === 'GET /v1/settings/schema') return ok({ settings: engine.schema })
     if (line !== 'POST /v1/config') return undefined
     const { key, value = null, reset_if_value: old } = body as Record<string, string>
@@ -44,10 +47,12 @@ interface Options {
   schema?: Schema
   state?: HostState
   host?: Partial<HostApi>
+  /** Comes before the Engine's own answers. */
+  answer?: World['answer']
 }
 
-export function openSettingsWindow({ at = '', schema = [], state, host }: Options = {}) {
-  const { world, engine } = createEngine(schema)
+export function openSettingsWindow({ at = '', schema = [], state, host, answer }: Options = {}) {
+  const { world, engine } = createEngine(schema, answer)
   writeHash(`#/settings${at}`)
   const window = showInWindow(null, { world, state, host })
   let isClosed = false
