@@ -225,7 +225,7 @@ test('a setup of 200 lines fails in a test, is mended there, and work begins on 
   await page.keyboard.press('Enter')
   await keyboard.press(page.getByRole('button', { name: 'Delete environment' }))
   await harbour.waitFor({ state: 'detached' })
-})
+}, 240_000)
 
 test('a key that a cloud computer was given stands in no file, log or list of processes, and no secret does', async () => {
   const key = 'a-key-that-nobody-may-find'

@@ -63,7 +63,7 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
   const toasts = useToastManager()
   const isHere = useIsHere()
   const host = useContext(HostContext)
-  const { guided } = useEnvironmentsSheet()
+  const { guided, test: isTestWanted } = useEnvironmentsSheet()
   const { offered, first } = useFirst(environment === null)
   const state = useEnvironmentForm(environment, first)
   const { form, isChanged, isContested, change, forget } = state
@@ -91,7 +91,7 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever has opened it asks once
   useEffect(() => {
     if (takeEnvironmentsSheetTest()) test?.()
-  }, [tests])
+  }, [tests, isTestWanted])
 
   async function save() {
     if (!form.name.trim()) {
