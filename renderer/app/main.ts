@@ -6,6 +6,7 @@ import '#core/look/index.css'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { wantedLocale } from '#renderer/foundation/page/wantedLocale.ts'
 import { fetchTexts } from '#renderer/foundation/texts/files.ts'
+import { hearTypedAhead } from '#renderer/vuzez/floating/typedAhead.ts'
 import { prefetchMainWindow } from './mainWindow.ts'
 import { type PageKind, pageKind } from './pageKind.ts'
 
@@ -15,6 +16,7 @@ fetchTexts(wantedLocale())?.catch(() => {})
 const root = document.getElementById('root')
 const kind = pageKind(location.hash)
 if (kind === 'floating') {
+  hearTypedAhead()
   import('./floatingPage.tsx').then(({ showFloatingPage }) => root && showFloatingPage(root)).catch(reportError)
 } else begin(kind)
 

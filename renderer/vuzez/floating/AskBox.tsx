@@ -33,6 +33,7 @@ import { ChevronDownIcon, CloseIcon, FolderIcon } from '#renderer/kit/icons/icon
 import { classes } from '#renderer/kit/styled/classes.ts'
 import styles from './floating.module.css'
 import { ASK_SCOPE, type FloatingFile } from './messages.ts'
+import { takeTypedAhead } from './typedAhead.ts'
 import { useFileSearch } from './useFileSearch.ts'
 
 const MOST_CHARACTERS = 8000
@@ -77,8 +78,14 @@ export function AskBox({ host, snapshot, name, asking, onAsking, onSent }: AskBo
   const current = Math.min(highlighted, files.length - 1)
 
   useEffect(() => holdDraft(ASK_SCOPE), [])
+  const begin = useEffectEvent(() => {
+    const typed = takeTypedAhead()
+    if (typed) write({ text: text + typed })
+    setCaret(text.length + typed.length)
+  })
   useLayoutEffect(() => {
     const { current } = field
+    begin()
     current?.focus()
     current?.setSelectionRange(current.value.length, current.value.length)
   }, [])

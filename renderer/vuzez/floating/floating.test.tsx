@@ -11,6 +11,7 @@ import { deleteRecords } from '#renderer/foundation/kept/records.ts'
 import { openFloatingChannel } from '#renderer/foundation/state/floating.ts'
 import { FloatingApp } from './FloatingApp.tsx'
 import { ASK_SCOPE, type FloatingMessage } from './messages.ts'
+import { hearTypedAhead } from './typedAhead.ts'
 
 const { poll } = expect
 
@@ -49,6 +50,7 @@ async function open(first: Partial<FloatingSnapshot> = {}) {
   }
   const globals = globalThis as Partial<PageGlobals>
   globals.ridavuzFloating = host as FloatingApi
+  hearTypedAhead()
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   root.render(<FloatingApp />)
   function close() {
@@ -112,6 +114,18 @@ test('a question that is half written keeps its folder when its page has gone', 
   next.close()
   ;(await open()).ask()
   await expect.element(folder).toHaveValue('/work/tidepool')
+})
+
+test('a question begins with what was typed before there was a field for it, and presses no button on its way', async () => {
+  const { ask, commands } = await open()
+  composerStore(ASK_SCOPE).setState({ text: 'So: ' })
+  ;(button('Mia, Idle').element() as HTMLElement).focus()
+  await userEvent.keyboard('why  {Backspace}no')
+  ask()
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('t')
+  await expect.element(field).toHaveValue('So: why not')
+  expect(commands).toEqual([])
 })
 
 test('a question that is closed on its way lets the next one be written, and its failure is told', async () => {
