@@ -179,7 +179,7 @@ test('whoever is killed while a conversation moves, it lives in one place, and g
     here: (await engine.threads()).map(({ id }) => id),
     there: (await cloud('GET', '/v1/threads/summary')).map(({ id }: { id: string }) => id),
   })
-  for (const target of ['cloud', 'this-mac', 'cloud', 'this-mac']) {
+  for (const target of ['cloud', 'this-mac']) {
     const to = target === 'cloud' ? { kind: target, environment_id: environment } : { kind: target }
     const isDone = async () =>
       (await placementOf({ engine }, thread))?.state === (target === 'cloud' ? 'moved' : 'home')

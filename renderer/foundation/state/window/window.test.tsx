@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { HostState } from '#core/records/hostState.ts'
+import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { composerStore, draftScope } from '#renderer/foundation/kept/drafts.ts'
 import { AppStateProvider } from '#renderer/foundation/state/AppStateProvider.tsx'
@@ -461,6 +462,28 @@ test('a shared conversation that the person was removed from stays until they le
   expect([app().activeId, ids()]).toEqual(['g', 'a g'])
   app().open('a')
   expect(ids()).toBe('a')
+})
+
+test('whoever signs in sees nothing of the person before them, in no window, whatever still arrives', async () => {
+  const world = threads('own')
+  const adas = [{ id: 'adas', title: 'A secret', role: 'owner' }]
+  world.groups = adas
+  const windows = [await open(world, hostState({}, 'ada')), await open(world, hostState({}, 'ada'))]
+  const listed = () => windows.map(({ ids }) => ids())
+  expect(listed()).toEqual(['own adas', 'own adas'])
+
+  const late: ((answer: RequestResult) => void)[] = []
+  world.answer = (_, { target, path }) =>
+    target === 'platform' && path === '/v1/threads/summary' ? new Promise((done) => late.push(done)) : undefined
+  for (const { app } of windows) void app().refresh(true)
+  await world.settle()
+  world.answer = () => undefined
+  world.groups = []
+  for (const { say } of windows) await say(hostState({}, 'ben'))
+  expect([late.length, listed()]).toEqual([2, ['own', 'own']])
+  for (const arrive of late) arrive(ok(adas))
+  await world.settle(100)
+  expect(listed()).toEqual(['own', 'own'])
 })
 
 test('while the platform can’t be reached the window says so, and lists what it has once it can', async () => {
