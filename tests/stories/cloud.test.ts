@@ -125,10 +125,15 @@ test('people work together in the cloud: asked to sign in and for a missing key,
   await ben.page.locator('[data-turn-work] button').last().click()
   await ben.transcript.getByText('Allowed by Ada Larsen').waitFor()
 
-  await Promise.all([ben.send('One'), window.send('Two')])
+  await ben.idle()
+  await ben.send('One')
+  await expect.poll(async () => (await shared(window)).length).toBe(7)
+  await window.idle()
+  await window.send('Two')
   await expect.poll(async () => (await shared(ben)).length).toBe(9)
   await expect.poll(() => shared(window)).toEqual(await shared(ben))
 
+  await Promise.all([ben.idle(), window.idle()])
   await ben.composer.fill('kept')
   await window.page.locator('[data-group-people-trigger]').click()
   await window.page.locator('[data-person-menu]').click()
