@@ -8,6 +8,8 @@ import { event, member, openOrganization } from './testing/organization.ts'
 beforeEach(() => page.viewport(1300, 800))
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
+/** What a notice says stands on the page a second time, for screen readers. */
+const text = (words: string, options?: { exact: boolean }) => page.getByText(words, options).first()
 const comeBack = () => dispatchEvent(new Event('focus'))
 const rows = (selector: string) => [...document.querySelectorAll(selector)].map((row) => row.textContent)
 
@@ -24,9 +26,9 @@ describe('there is always a way on', () => {
     org.isThere = false
     comeBack()
     await button('Open organization').click()
-    await expect.element(page.getByText('You aren’t in an organization.')).toBeVisible()
+    await expect.element(text('You aren’t in an organization.')).toBeVisible()
     tell(hostState())
-    await expect.element(page.getByText('Sign in to see your organization.')).toBeVisible()
+    await expect.element(text('Sign in to see your organization.')).toBeVisible()
   })
 
   test('while nobody answers, and nothing that was there goes', async () => {
@@ -35,11 +37,11 @@ describe('there is always a way on', () => {
     const { answer } = world
     world.answer = (line, request) => (line.includes('/api/organizations') ? refusal(503) : answer(line, request))
     comeBack()
-    await expect.element(page.getByText('Couldn’t load this. Try again.')).toBeVisible()
+    await expect.element(text('Couldn’t load this. Try again.')).toBeVisible()
     expect(rows('[data-org-member]')).toHaveLength(4)
     world.answer = answer
     await button('Try again').click()
-    await expect.element(page.getByText('Couldn’t load this. Try again.')).not.toBeInTheDocument()
+    await expect.element(text('Couldn’t load this. Try again.')).not.toBeInTheDocument()
   })
 
   test('without any right: every page opens, and nothing on it can be changed', async () => {
@@ -70,13 +72,13 @@ test('those who decide come first, and each can be asked what one may do with th
   await expect.element(page.getByRole('menuitem', { name: 'Change role' })).toHaveFocus()
   await userEvent.keyboard('{ArrowRight}')
   await page.getByRole('menuitem', { name: 'Admin' }).click()
-  await expect.element(page.getByText('Ben now has the role Admin').first()).toBeVisible()
+  await expect.element(text('Ben now has the role Admin')).toBeVisible()
   await userEvent.hover(row('cleo'))
   await button('More for Cleo').click()
   await page.getByRole('menuitem', { name: 'Remove from organization' }).click()
   await expect.element(button('Cancel')).toHaveFocus()
   await button('Remove from organization').click()
-  await expect.element(page.getByText('An organization needs at least one owner.').first()).toBeVisible()
+  await expect.element(text('An organization needs at least one owner.')).toBeVisible()
 
   await userEvent.hover(row('ada'))
   await button('More for Ada').click()
@@ -84,7 +86,7 @@ test('those who decide come first, and each can be asked what one may do with th
   await page.getByRole('menuitem', { name: 'Leave' }).click()
   org.isThere = false
   await button('Leave organization').click()
-  await expect.element(page.getByText('Your account has no access to this organization.')).toBeVisible()
+  await expect.element(text('Your account has no access to this organization.')).toBeVisible()
   expect(written).toEqual(['PATCH members/ben {"role":"admin"}', 'DELETE members/cleo', 'DELETE members/ada'])
 })
 
@@ -95,7 +97,7 @@ test('an invitation that is half written, or refused, is still there when one co
   const field = page.getByRole('textbox', { name: 'Email' })
   await userEvent.fill(field, 'sofia@')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Enter an email address.').first()).toBeVisible()
+  await expect.element(text('Enter an email address.')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await button('Usage and limits').click()
   await button('Members and roles').click()
@@ -124,10 +126,10 @@ describe('the connectors that people may add', () => {
     await button('Policies').click()
     await expect.element(linear).toBeChecked()
     await button('Save').click()
-    await expect.element(page.getByText('Only Linear', { exact: true })).toBeVisible()
+    await expect.element(text('Only Linear', { exact: true })).toBeVisible()
     await expect.element(button('Cancel')).not.toBeInTheDocument()
     await only.click()
-    await expect.element(page.getByText('Any connector')).toBeVisible()
+    await expect.element(text('Any connector')).toBeVisible()
     expect(written).toEqual([
       'PUT connector-policy {"allowedCatalogIds":["linear"],"allowArbitraryMcp":true}',
       'PUT connector-policy {"allowedCatalogIds":null,"allowArbitraryMcp":true}',
@@ -142,7 +144,7 @@ describe('the connectors that people may add', () => {
     org.connectors = { allowedCatalogIds: ['own_server', 'exa'], allowArbitraryMcp: true }
     await button('Save').click()
     await button('Reload').click()
-    await expect.element(page.getByText('Only Own Server and Exa')).toBeVisible()
+    await expect.element(text('Only Own Server and Exa')).toBeVisible()
     await expect.element(button('Save')).toHaveAttribute('aria-disabled', 'true')
     await button('Cancel').click()
     await expect.element(page.getByRole('checkbox', { name: 'Own Server' })).toBeChecked()
@@ -156,7 +158,7 @@ describe('the connectors that people may add', () => {
     expect(document.querySelector('[data-setting="org_connectors"]')).toBeNull()
     org.connectors = { allowedCatalogIds: ['linear'], allowArbitraryMcp: false }
     comeBack()
-    await expect.element(page.getByText('Only Linear · None outside the catalog · For work in the cloud')).toBeVisible()
+    await expect.element(text('Only Linear · None outside the catalog · For work in the cloud')).toBeVisible()
   })
 })
 
@@ -166,7 +168,7 @@ test('a limit is a whole number, however it is written, and nothing typed is los
   await expect.element(field).toBeEnabled()
   await userEvent.fill(field, '2.5')
   await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Enter a whole number.').first()).toBeVisible()
+  await expect.element(text('Enter a whole number.')).toBeVisible()
   await userEvent.fill(field, '2,00')
   await button('Overview').click()
   await button('Usage and limits').click()
@@ -176,7 +178,7 @@ test('a limit is a whole number, however it is written, and nothing typed is los
   await expect.element(page.getByRole('meter', { name: 'Requests' })).toHaveAttribute('aria-valuenow', '100')
   await userEvent.clear(field)
   await button('Save').click()
-  await expect.element(page.getByText('Requests: 250')).toBeVisible()
+  await expect.element(text('Requests: 250')).toBeVisible()
   expect(written).toEqual(['PUT usage-cap {"monthlyRequestLimit":200}', 'PUT usage-cap {"monthlyRequestLimit":null}'])
 })
 
@@ -226,7 +228,7 @@ describe('the log', () => {
     expect(saved[0]!.path).toBe('northlight-audit-log.json')
     expect(JSON.parse(saved[0]!.content).map(({ id }: { id: string }) => id)).toEqual(['e8', 'e6', 'e4', 'e2'])
     await button('Verify').click()
-    await expect.element(page.getByText('An entry was changed after it was written.')).toBeVisible()
+    await expect.element(text('An entry was changed after it was written.')).toBeVisible()
   })
 })
 
@@ -234,7 +236,7 @@ test('of thousands of members, only those in sight are drawn, and whoever has th
   const { org } = openOrganization('/org-usage')
   org.members = Array.from({ length: 2000 }, (_, at) => member(`p${1000 + at}`))
   await button('Members and roles').click()
-  await expect.element(page.getByText('2,000 members')).toBeInTheDocument()
+  await expect.element(text('2,000 members')).toBeInTheDocument()
   const names = () =>
     [...document.querySelectorAll<HTMLElement>('[data-org-member]')].map((row) => row.dataset.orgMember)
   await vi.waitFor(() => expect(names()[0]).toBe('p1000'))
