@@ -10,7 +10,7 @@ export interface ConnectorRoutesNeeds extends Pick<ConnectionsNeeds, 'apps' | 'm
 }
 
 const stale = problem(409, 'connection_changed')
-const forbidden = problem(403, 'connector_forbidden')
+export const forbidden = problem(403, 'connector_forbidden')
 const path = '/api/connectors/installations'
 
 const isListOf = (value: unknown, known: readonly string[]): value is string[] =>

@@ -210,4 +210,13 @@ test('an agent in the cloud proposes a cart, and the shop is asked once the pers
     ...{ currency: 'EUR', merchandiseSubtotalMinor: 2500 },
     cartUrl: 'https://tea.shops.test/cart/7:2?storefront=true',
   })
+
+  // One that waits when the organization forbids carts can only be refused.
+  await propose('tea.shops.test')
+  const [waiting] = await drafts()
+  await (await founded(platform.url, 'Ada'))()
+  const say = (decision: string) =>
+    ada('POST', `${path}/${waiting!.id}/decision`, { decision, digest: waiting!.digest })
+  const before = asked.length
+  expect([(await say('approved')).status, (await say('denied')).status, asked.length]).toEqual([403, 'denied', before])
 })

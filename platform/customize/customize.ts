@@ -27,7 +27,7 @@ export function createCustomize({ shops, origin, ...needs }: CustomizeNeeds) {
       ...savedPluginRoutes(needs),
       registryRoute,
       ...connectorRoutes({ ...needs, apps, connections }),
-      ...(carts ? [...cartRoutes(carts, connections), cartServerRoute(carts, access.connectionOf)] : []),
+      ...(carts ? [...cartRoutes(carts, { ...needs, connections }), cartServerRoute(carts, access.connectionOf)] : []),
     ],
     handOutKeys: access.handOut,
     bringConnectors: createCloudConnectors({ apps, connections, access, origin }),
