@@ -6,6 +6,7 @@ import { CustomizePageHeader } from '#renderer/customize/place/CustomizePageHead
 import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { ThingRow } from '#renderer/customize/shared/ThingRow.tsx'
 import { brandKeyFor } from '#renderer/foundation/page/brands.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useAppInfo } from '#renderer/foundation/page/useAppInfo.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -38,7 +39,8 @@ export function AccountConnectorsPage({ accountId }: { accountId: string }): Rea
   const connectors = useAccountConnectors(api, accountId)
   const { list, row, loading, busy, refresh } = connectors
   const { web, shops } = useAppInfo(api)?.addresses ?? {}
-  const openWeb = web ? () => void api.openExternal(connectorsPageOf(web)).catch(() => {}) : null
+  const openWeb =
+    web && HOST_CAN.thisComputer ? () => void api.openExternal(connectorsPageOf(web)).catch(() => {}) : null
   return (
     <div className={styles.page}>
       <CustomizePageHeader

@@ -10,6 +10,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { parseCartOutput } from './carts.ts'
 import styles from './dialog.module.css'
+import { handsFocusToDialog } from './parts.tsx'
 import { type CartDraftsNeeds, useCartDrafts } from './useCartDrafts.ts'
 
 const shown = ['approval_required', 'approved', 'executing', 'completed']
@@ -48,6 +49,7 @@ function Draft({ draft, shops, deciding, decide, open }: DraftProps) {
   const { status, proposal } = draft
   const time = formatDayTime(draft.updatedAt)
   if (status === 'approval_required') {
+    const answering = { ref: handsFocusToDialog, disabled: deciding, focusableWhenDisabled: true }
     return (
       <div className={styles.asks}>
         <header>
@@ -56,11 +58,11 @@ function Draft({ draft, shops, deciding, decide, open }: DraftProps) {
         </header>
         <Items items={(proposal?.lines ?? []).map((line) => ({ ...line, title: <code>{line.variantId}</code> }))} />
         <footer>
-          <Button variant="ghost" disabled={deciding} focusableWhenDisabled onClick={() => decide(draft, 'denied')}>
+          <Button {...answering} variant="ghost" onClick={() => decide(draft, 'denied')}>
             {translate('approval.deny')}
           </Button>
           {proposal && (
-            <Button disabled={deciding} focusableWhenDisabled onClick={() => decide(draft, 'approved')}>
+            <Button {...answering} onClick={() => decide(draft, 'approved')}>
               {translate('approval.allow_once')}
             </Button>
           )}

@@ -29,6 +29,7 @@ import {
   canSignInAccountRow,
 } from './connectorRows.ts'
 import styles from './dialog.module.css'
+import { handsFocusToDialog } from './parts.tsx'
 import type { AccountConnectors } from './useAccountConnectors.ts'
 
 interface ConnectorDialogProps {
@@ -77,7 +78,7 @@ export function ConnectorDialog(props: ConnectorDialogProps): ReactNode {
               {translate('action.close')}
             </Button>
             {action && (
-              <Button variant="primary" loading={busy} onClick={() => void run(row)}>
+              <Button ref={handsFocusToDialog} variant="primary" loading={busy} onClick={() => void run(row)}>
                 {translate(deeds[action])}
               </Button>
             )}

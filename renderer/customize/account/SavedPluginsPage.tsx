@@ -33,8 +33,9 @@ export function SavedPluginsPage({ accountId }: { accountId: string }): ReactNod
   const { answer, loading, acting, uncertain, refresh } = plugins
   const [search, setSearch] = useState('')
   const [leaving, setLeaving] = useState<AccountCatalogEntry | null>(null)
+  const [isAsking, setAsking] = useState(false)
   return (
-    <div className={styles.page}>
+    <div className={styles.page} data-saved-plugins="">
       <CustomizePageHeader
         title={translate('customize.plugins')}
         subtitle={translate('account_plugins.intro')}
@@ -52,7 +53,13 @@ export function SavedPluginsPage({ accountId }: { accountId: string }): ReactNod
             value={search}
             onValueChange={setSearch}
           />
-          <Groups {...{ plugins, search }} onRemove={setLeaving} />
+          <Groups
+            {...{ plugins, search }}
+            onRemove={(entry) => {
+              setLeaving(entry)
+              setAsking(true)
+            }}
+          />
         </>
       )}
       {!answer && loading && <Coming height={72} count={2} />}
@@ -63,10 +70,11 @@ export function SavedPluginsPage({ accountId }: { accountId: string }): ReactNod
       )}
       {leaving && (
         <RemovalDialog
+          open={isAsking}
           title={translate('account_plugins.remove', { name: leaving.displayName })}
-          onClose={() => setLeaving(null)}
+          onClose={() => setAsking(false)}
           onRemove={() => {
-            setLeaving(null)
+            setAsking(false)
             void plugins.remove(leaving.id)
           }}
         />
@@ -129,13 +137,13 @@ interface PluginRowProps extends Row {
   onRemove(): void
 }
 
-const handsFocusToList = handsFocusWithin('ul')
-
 function PluginRow({ entry, saved, plugins, isFull, onRemove }: PluginRowProps) {
   const { id, displayName, version, description } = entry
   const { acting, loading, save, update } = plugins
   const rests = acting !== null || loading
-  const small = { 'data-size': 'compact', focusableWhenDisabled: true, ref: handsFocusToList } as const
+  // What is saved or removed goes to the other list, and the focus with it.
+  const [handsFocus] = useState(() => handsFocusWithin('[data-saved-plugins]', `[data-saved-plugin="${id}"] button`))
+  const small = { 'data-size': 'compact', focusableWhenDisabled: true, ref: handsFocus } as const
   const named = (label: string) => ({ 'aria-label': `${label}: ${displayName}`, children: label })
   const revision = saved?.pinnedRevision.slice(0, 10)
   return (

@@ -133,6 +133,24 @@ test('saved plugins say how they stand, and a full account takes no more but let
   await expect.element(page.getByText('Couldn’t load your plugins. They are still installed.').first()).toBeVisible()
 })
 
+test('the focus goes along with a plugin that is saved or removed, also when nothing is left around it', async () => {
+  open('plugins')
+  const { index } = platform.saved as { index: object }
+  const hold = (...plugins: object[]) => Object.assign(platform.saved, { index, plugins })
+  hold()
+  platform.change = (line) => {
+    hold(...(line.startsWith('PUT') ? [saved('jam', now, 'current')] : []))
+    return ok()
+  }
+  await toAccount()
+  await userEvent.fill(page.getByRole('searchbox'), 'jam')
+  await button('Save to account: Jam').click()
+  await expect.element(button('Remove…: Jam')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await dialog.getByRole('button', { name: 'Remove' }).click()
+  await expect.element(button('Save to account: Jam')).toHaveFocus()
+})
+
 test('an app is connected and left again, and nothing is sent about one that has changed meanwhile', async () => {
   const { changes } = open('connectors')
   await toAccount()
@@ -164,7 +182,9 @@ test('an app is connected and left again, and nothing is sent about one that has
   }
   await button('Disconnect').click()
   await expect.element(button('Cancel')).toHaveFocus()
-  await button('Disconnect').click()
+  // The dialog before may still be leaving.
+  const question = page.getByRole('dialog', { name: 'Disconnect Docs from your account?' })
+  await question.getByRole('button', { name: 'Disconnect' }).click()
   await expect.element(page.getByText('The service didn’t confirm that access has ended.').first()).toBeVisible()
   await expect.element(button('Docs')).toHaveFocus()
   expect(changes()).toEqual([
@@ -224,6 +244,8 @@ test('a cart is allowed as the person saw it, or not at all, and opened in its s
   expect(decisions).toEqual([{ decision: 'approved', digest: draft.digest }])
 
   drafts = [{ ...draft, status: 'completed', output: JSON.stringify(cart) }]
+  await expect.element(button('Open cart in the shop')).toBeVisible()
+  await expect.poll(() => document.activeElement?.closest('[role="dialog"]')).not.toBeNull()
   await button('Open cart in the shop').click()
   expect(openExternal.mock.calls).toEqual([[cart.cartUrl]])
   drafts = [{ ...draft, status: 'completed', output: JSON.stringify({ ...cart, cartUrl: 'https://evil.test/' }) }]

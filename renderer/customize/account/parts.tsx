@@ -3,7 +3,11 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { RefreshIcon } from '#renderer/kit/icons/icons.ts'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import styles from './account.module.css'
+
+/** For what a dialog offers only until it is done. */
+export const handsFocusToDialog = handsFocusWithin('[role="dialog"]')
 
 interface RefreshButtonProps {
   loading: boolean

@@ -39,13 +39,16 @@ export function useCartDrafts({ api, accountId, installationId, shops }: CartDra
   }, [api, accountId, path, shops, begin])
 
   useEffect(() => {
+    let isOver = false
     let off = () => {}
-    function look() {
-      if (!document.hidden && !isDeciding.current) void load()
-      off = systemClock.after(paceMs, look)
+    // Only after an answer: a new question makes the one before late, and a slow platform would never be heard.
+    async function look() {
+      if (!document.hidden && !isDeciding.current) await load()
+      if (!isOver) off = systemClock.after(paceMs, look)
     }
-    look()
+    void look()
     return () => {
+      isOver = true
       off()
       begin()
     }
