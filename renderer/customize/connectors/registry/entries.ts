@@ -2,10 +2,11 @@
 import { CONNECTOR_CATALOG, type CatalogConnector } from '#core/records/connectorCatalog.ts'
 import type { RegistryConfig, RegistryEntry } from '#core/records/mcpRegistry.ts'
 
-/** Names there have slashes, and can be long. */
+/** Names there have slashes, and can be long. No path of the Engine may hold two full stops in a row. */
 export const registryServerName = (name: string): string =>
   name
     .replace(/[^\w.-]/g, '-')
+    .replace(/\.{2,}/g, '.')
     .slice(-64)
     .replace(/^[^A-Za-z0-9_]+/, '') || 'mcp'
 

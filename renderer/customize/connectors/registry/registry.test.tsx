@@ -71,7 +71,7 @@ test('whoever is signed out finds the registry’s own pages', async () => {
 test('a known service brings only the tools that are known of it, and each name can be one here', () => {
   const { preset, json } = registryPortableJson('com.stripe/mcp', { url: 'https://mcp.stripe.com/', type: 'http' })
   expect(JSON.parse(json).mcpServers['com.stripe-mcp'].tools).toEqual(preset?.enabledTools)
-  expect(['a/b.c', '---', `${'x'.repeat(70)}`, '.-ok'].map(registryServerName)).toEqual([
-    ...['a-b.c', 'mcp', 'x'.repeat(64), 'ok'],
+  expect(['a/b.c', '---', `${'x'.repeat(70)}`, '.-ok', 'a..b'].map(registryServerName)).toEqual([
+    ...['a-b.c', 'mcp', 'x'.repeat(64), 'ok', 'a.b'],
   ])
 })
