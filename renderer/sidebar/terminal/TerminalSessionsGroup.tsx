@@ -53,6 +53,8 @@ function Group({ owner, shut, onToggle, onNavigate }: GroupProps & { owner: stri
   /** Sessions that a conversation was made of since. */
   const [resumed, setResumed] = useState<ReadonlySet<string>>(new Set())
   const [busy, setBusy] = useState<string | null>(null)
+  /** The conversation of each session that was asked for, also where nobody came to open it. */
+  const [made] = useState(() => new Map<string, string>())
 
   useEffect(() => {
     let isOver = false
@@ -75,12 +77,17 @@ function Group({ owner, shut, onToggle, onNavigate }: GroupProps & { owner: stri
     const isAwaited = waiting()
     setBusy(id)
     const before = await checkEngineOwner(api, owner)
-    const result = before === 'owned' && isHere() ? await resumeSavedSession(api, folder, id) : null
-    const end = result ? await checkEngineOwner(api, owner) : before
+    const isAsked = before === 'owned' && isHere()
+    if (isAsked && !made.has(id)) {
+      const result = await resumeSavedSession(api, folder, id)
+      if (result.ok) made.set(id, result.data.threadId)
+    }
+    const end = isAsked ? await checkEngineOwner(api, owner) : before
     if (!isHere()) return
     setBusy(null)
     if (end === 'changed') return
-    if (end === 'unreadable' || !result?.ok) {
+    const thread = made.get(id)
+    if (end === 'unreadable' || !thread) {
       if (isAwaited()) toasts.add({ title: translate('sessions.terminal_failed') })
       return
     }
@@ -88,7 +95,7 @@ function Group({ owner, shut, onToggle, onNavigate }: GroupProps & { owner: stri
     setResumed((before) => new Set(before).add(id))
     if (!isAwaited()) return void refresh()
     onNavigate()
-    openResumed(result.data.threadId, isPlaceholderTitle(title) ? null : (title ?? null), { sessionId: id })
+    openResumed(thread, isPlaceholderTitle(title) ? null : (title ?? null), { sessionId: id })
   }
 
   return (
