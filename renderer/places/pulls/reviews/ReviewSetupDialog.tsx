@@ -3,7 +3,7 @@ import { type FormEvent, Fragment, type ReactNode, useCallback, useEffect, useId
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { loadModelDefaults } from '#renderer/foundation/models/catalog.ts'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -46,9 +46,12 @@ interface ReviewSetupDialogProps {
 }
 
 const problemKeys: Partial<Record<WorkflowProblem, TextKey>> = {
+  model_required: 'pulls.review_init.error_model',
   ridavuz_model_format: 'pulls.review_init.error_ridavuz_model',
   invalid_model: 'pulls.review_init.error_model',
 }
+
+const guidelinesOf = ({ guidelines }: ReviewSetup) => (guidelines === 'unreadable' ? null : guidelines)
 
 function useSetup(api: HostApi, folder: string) {
   const [setup, setSetup] = useState<ReviewSetup | null>(null)
@@ -57,6 +60,7 @@ function useSetup(api: HostApi, folder: string) {
     const isLatest = begin()
     const found = await readReviewSetup(api, folder)
     if (isLatest()) setSetup(found)
+    return found
   }, [api, folder, begin])
   useEffect(() => {
     void look()
@@ -77,14 +81,17 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
   const [wants, setWants] = useState<boolean | null>(null)
   const [showsFile, setShowsFile] = useState(false)
   const [isBusy, setBusy] = useState(false)
-  const [result, setResult] = useState<InstallResult | null>(null)
+  const [result, setResult] = useState<(InstallResult & { secret: string }) | null>(null)
   const formId = useId()
 
   const isReadable = setup !== null && setup.workflow !== 'unreadable' && setup.guidelines !== 'unreadable'
   const workflow = setup && setup.workflow !== 'unreadable' ? setup.workflow : null
-  const known = setup && setup.guidelines !== 'unreadable' ? setup.guidelines : null
+  const known = setup && guidelinesOf(setup)
   const kept = useKeptText(`review guidelines ${folder}`)
+  /** The revision that was there when the person began to write: they have seen no later one. */
+  const begun = useKeptText(`review guidelines ${folder} begun on`)
   const [typed, setTyped] = useState<string | null>(null)
+  const isWritten = typed !== null || kept.text !== ''
   const text = typed ?? (kept.text || (known?.content ?? REVIEW_GUIDELINES_TEMPLATE))
   const wantsGuidelines = wants ?? (known !== null || workflow === null)
   const guidelines = checkReviewGuidelines(text)
@@ -105,10 +112,15 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
   const isSafe = workflow ? checkReviewWorkflow(workflow.content, action).length === 0 : !('error' in built)
   const isComplete = (!wantsGuidelines || guidelines !== null) && (workflow ? wantsGuidelines : !('error' in built))
 
-  /** null: what the file says. */
-  function write(next: string | null) {
+  function write(next: string) {
+    if (!isWritten) begun.write(known?.revision ?? '')
     setTyped(next)
-    kept.write(next ?? '')
+    kept.write(next)
+  }
+  /** The field says what the file does. */
+  function drop() {
+    setTyped(null)
+    finishAll([kept, begun])
   }
 
   async function apply(event: FormEvent) {
@@ -118,13 +130,21 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
     setResult(null)
     const wanted = {
       workflow: workflow || 'error' in built ? null : built.yaml,
-      guidelines: wantsGuidelines ? guidelines : null,
+      guidelines: wantsGuidelines && guidelines !== known?.content ? guidelines : null,
+      basis: (isWritten ? begun.text : known?.revision) || null,
     }
-    const done = await installReviewWorkflow(api, folder, setup, wanted)
-    await look()
-    if (!done.problem) write(null)
+    const done = await installReviewWorkflow(api, folder, wanted)
+    const now = await look()
+    if (!done.problem) drop()
+    // Now they have been told.
+    else if (done.problem === 'conflict' && isWritten) begun.write(guidelinesOf(now)?.revision ?? '')
     setBusy(false)
-    setResult(done)
+    setResult({ ...done, secret: provider.secret })
+  }
+
+  function cancel() {
+    drop()
+    onClose()
   }
 
   return (
@@ -137,7 +157,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
       closeLabel={translate('action.close')}
       actions={
         <>
-          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={cancel}>
             {translate('action.cancel')}
           </Button>
           <Button
@@ -239,7 +259,7 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
             />
           )}
           {!isReadable && <Notice tone="error">{translate('pulls.review_init.error_failed')}</Notice>}
-          {result && <Outcome result={result} secret={provider.secret} />}
+          {result && <Outcome {...result} />}
         </form>
       )}
     </ModalDialog>
@@ -278,7 +298,7 @@ const Contract = ({ isSafe }: { isSafe: boolean }) => (
   </section>
 )
 
-function Outcome({ result: { written, problem }, secret }: { result: InstallResult; secret: string }) {
+function Outcome({ written, problem, secret }: InstallResult & { secret: string }) {
   const files = written.join(', ')
   if (!problem) {
     const isWorkflowNew = written.some((path) => path !== GUIDELINES)

@@ -61,20 +61,25 @@ export type InstallResult = { written: string[]; problem: InstallProblem | null 
 interface Wanted {
   /** Null where one stands already. */
   workflow: string | null
+  /** Null: they stay as they are. */
   guidelines: string | null
+  /** The revision that these guidelines were made of; null where there were none. */
+  basis: string | null
 }
 
 /** The workflow first. Where something has come there meanwhile, the Engine refuses. */
 export async function installReviewWorkflow(
   api: EngineHost,
   folder: string,
-  seen: ReviewSetup,
-  { workflow, guidelines }: Wanted,
+  { workflow, guidelines, basis }: Wanted,
 ): Promise<InstallResult> {
-  const known = seen.guidelines === 'unreadable' ? null : seen.guidelines
+  // Two would both review, and both be paid.
+  if (workflow !== null && (await readWorkflowFile(api, folder, otherWorkflow)) !== null) {
+    return { written: [], problem: 'conflict' }
+  }
   const files = [
     { path: WORKFLOW, content: workflow, revision: null },
-    { path: GUIDELINES, content: guidelines === known?.content ? null : guidelines, revision: known?.revision ?? null },
+    { path: GUIDELINES, content: guidelines, revision: basis },
   ]
   const written: string[] = []
   for (const { path, content, revision } of files) {

@@ -84,13 +84,14 @@ describe('setting reviews up', () => {
     }
     const target = { folder: '/work', name: 'ada/engine', action }
     const api = world.host as unknown as HostApi
-    showInWindow(<ReviewSetupDialog api={api} target={target} onClose={() => {}} />, { world })
-    return files
+    const dialog = (key: string) => <ReviewSetupDialog key={key} api={api} target={target} onClose={() => {}} />
+    const shown = showInWindow(dialog('first'), { world })
+    return { files, openAgain: () => shown.show(dialog('again')) }
   }
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
   it('writes the workflow and the guidelines', async () => {
-    const files = show({})
+    const { files } = show({})
     await press('Set up reviews')
     await expect.element(page.getByText(/Add the secret BRELLUM_API_KEY/).first()).toBeVisible()
     expect(Object.keys(files)).toEqual([WORKFLOW, GUIDELINES])
@@ -98,7 +99,7 @@ describe('setting reviews up', () => {
 
   it('leaves a workflow as it is, whatever it is called, and changes the guidelines beside it', async () => {
     const other = WORKFLOW.replace('.yml', '.yaml')
-    const files = show({ [other]: 'name: Mine', [GUIDELINES]: 'Be kind.\n' })
+    const { files } = show({ [other]: 'name: Mine', [GUIDELINES]: 'Be kind.\n' })
     await userEvent.fill(page.getByRole('textbox', { name: 'Review guidelines' }), 'Be short.')
     await press('Save guidelines')
     await expect.poll(() => files).toEqual({ [other]: 'name: Mine', [GUIDELINES]: 'Be short.\n' })
@@ -107,7 +108,7 @@ describe('setting reviews up', () => {
   it('leaves provider and model as the person has chosen them before the usual ones are known', async () => {
     let tell!: () => void
     const isKnown = new Promise<void>((done) => (tell = done))
-    const files = show({}, (line) => {
+    const { files } = show({}, (line) => {
       if (line === 'GET /v1/config') return isKnown.then(() => ok({ model: 'sea/tern' }))
       return line === 'GET /v1/providers' ? ok({ current: 'openrouter', providers: [] }) : undefined
     })
@@ -118,12 +119,26 @@ describe('setting reviews up', () => {
     expect(files[WORKFLOW]).toContain('brellum-small')
   })
 
-  it('doesn’t write over what has come there meanwhile', async () => {
-    const files = show({})
+  it.each([WORKFLOW, WORKFLOW.replace('.yml', '.yaml')])('leaves %s alone that has come meanwhile', async (path) => {
+    const { files } = show({})
     await expect.element(page.getByRole('textbox', { name: 'Model' })).toBeVisible()
-    files[WORKFLOW] = 'name: Theirs'
+    files[path] = 'name: Theirs'
     await press('Set up reviews')
     await expect.element(page.getByText(/changed in the meantime/).first()).toBeVisible()
-    expect(files).toEqual({ [WORKFLOW]: 'name: Theirs' })
+    expect(files).toEqual({ [path]: 'name: Theirs' })
+  })
+
+  it('says before words that were begun earlier replace what others have written since', async () => {
+    const text = page.getByRole('textbox', { name: 'Review guidelines' })
+    const { files, openAgain } = show({ [WORKFLOW]: 'name: Mine', [GUIDELINES]: 'Be kind.\n' })
+    await userEvent.fill(text, 'Be short.')
+    files[GUIDELINES] = 'Be kind and quick.\n'
+    openAgain()
+    await expect.element(text).toHaveValue('Be short.')
+    await press('Save guidelines')
+    await expect.element(page.getByText(/changed in the meantime/).first()).toBeVisible()
+    expect(files[GUIDELINES]).toBe('Be kind and quick.\n')
+    await press('Save guidelines')
+    await expect.poll(() => files[GUIDELINES]).toBe('Be short.\n')
   })
 })
