@@ -4,7 +4,6 @@ import { z } from '#core/schema.ts'
 import type { ThreadSummary, TurnRecord } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Writing } from '#engine/store/writer.ts'
-import type { Message } from '#engine/threads/begin.ts'
 import { messageOf, turnIdsOf } from '#engine/threads/copy.ts'
 import { addEvents, type NewEvent } from '#engine/threads/events.ts'
 import { loadItem } from '#engine/threads/items.ts'
@@ -139,5 +138,3 @@ function retold(sql: Sql, thread: string, turn: TurnRecord): NewEvent[] {
     { event: 'turn.completed', turn_id, payload: { turn } },
   ]
 }
-
-export const wordsOf = ({ again }: Freight): Message | null => again

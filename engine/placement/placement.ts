@@ -47,6 +47,8 @@ interface Errand {
   /** The Engine that sees to it. */
   runner: string
   to: PlacementTarget
+  /** From here on it may go on there, whatever the platform answers. */
+  isSent?: boolean
   /** How it stood before, if it comes back to where it was. */
   before?: 'away'
   /** Where it has come to, and what is to be said there again. */
@@ -122,6 +124,7 @@ export function createPlacement(needs: PlacementNeeds) {
       const pack = () => JSON.stringify(store.read((sql) => packThread(sql, loadThread(sql, thread)!)))
       const parcel = await haulage.send(known.workspace!, await meetingFor(errand, told), pack)
       const asks = store.read((sql) => openAsks(sql, thread).length)
+      await store.write((sql) => save(sql, thread, id, 'out', { ...errand, isSent: true }))
       told = await ask(errand, 'POST', `${path}/sent`, { parcel, asks })
     }
     told = await settled(errand, path, told)
@@ -162,10 +165,10 @@ export function createPlacement(needs: PlacementNeeds) {
     const meeting = await meetingFor(errand, told)
     const before = store.read((sql) => loadThread(sql, thread))
     const places = [...new Set([before?.workspace, ownFolder])].filter((one) => one !== undefined)
-    let taken: { folder: string; more: string } | null = null
+    let taken: Awaited<ReturnType<Haulage['takeInto']>> | null = null
     for (const place of places) taken ??= await haulage.takeBeside(place, meeting, parcel)
     taken ??= await haulage.takeInto(await haulage.freeFolder(newFolders, parcel.name), meeting, parcel)
-    const { folder, more } = taken
+    const { folder, branch, more } = taken
     const freight = readFreight(more)
     if (!freight) throw new Refusal('What came back can’t be read.')
     // There people have given it the name.
@@ -178,7 +181,6 @@ export function createPlacement(needs: PlacementNeeds) {
     }
     await store.write((sql) => {
       const usual = { ...usualFor(settings), ...rights } as Partial<ThreadSummary>
-      const branch = parcel.branch
       const { person } = errand
       unpackThread(sql, freight, { id: thread, workspace: folder, branch, at: now(), usual, isRetold: false, person })
       save(sql, thread, id, 'in', arrived)
@@ -203,10 +205,15 @@ export function createPlacement(needs: PlacementNeeds) {
   // One after the other ----------------------------------------------------------------------------------------------------
 
   async function undo(thread: string, { id, kind }: Move, errand: Errand) {
-    // Whoever gives up asks first: it may be done there.
-    const told = await ask(errand, 'DELETE', `/v1/placements/${id}`)
-    const state = told.body?.placement?.state
-    if (state === 'moved' || state === 'home') return false
+    const path = `/v1/placements/${id}`
+    const { isSent } = errandOf(store.read((sql) => loadMove(sql, thread))!)
+    if (kind === 'out' && !isSent) void platform.ask(errand.person, 'DELETE', path)
+    else {
+      // Whoever gives up asks first: it may be done there.
+      const told = await ask(errand, 'DELETE', path)
+      const state = told.body?.placement?.state
+      if (state === 'moved' || state === 'home') return false
+    }
     await store.write((sql) => {
       if (kind === 'in' && errand.before) return save(sql, thread, id, errand.before, errand)
       if (kind === 'in') return removeThread(sql, thread)
@@ -239,6 +246,7 @@ export function createPlacement(needs: PlacementNeeds) {
 
   /** Another Engine may have died over it. */
   async function takeOver(thread: string) {
+    if (underWay.has(thread)) return
     const isMine = await store.write((sql) => {
       const move = loadMove(sql, thread)
       if (move?.kind !== 'out' && move?.kind !== 'in') return false

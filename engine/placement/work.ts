@@ -159,7 +159,7 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
     await fetch(folder, meeting)
     if (parcel.base) await act(folder, ['checkout', '--quiet', '--force', '-B', parcel.branch ?? 'main', parcel.base])
     await fill(folder, parcel)
-    return { folder: join(folder, parcel.within), more: await readMore(folder, parcel) }
+    return { folder: join(folder, parcel.within), branch: parcel.branch, more: await readMore(folder, parcel) }
   }
 
   /** Beside the work of the person: into a new worktree of `checkout`. Null where that is another repository. */
@@ -178,7 +178,7 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
     if ('why' in made) throw new Refusal(made.message)
     await trust.set(made.path, true)
     await fill(made.path, parcel)
-    return { folder: join(made.path, parcel.within), more: await readMore(made.path, parcel) }
+    return { folder: join(made.path, parcel.within), branch: name, more: await readMore(made.path, parcel) }
   }
 
   /** A folder of that name that isn't there yet. */

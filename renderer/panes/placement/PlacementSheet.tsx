@@ -44,7 +44,7 @@ export function PlacementSheet({ open, onOpenChange, anchor, ...sheet }: Placeme
   )
 }
 
-export const placementQuoteText = ({ seconds }: Pick<PlacementQuote, 'seconds'>): string =>
+const placementQuoteText = ({ seconds }: Pick<PlacementQuote, 'seconds'>): string =>
   seconds ? translate('placement.takes', { time: formatDuration(seconds * 1000) }) : ''
 
 type ContentProps = Pick<PlacementSheetProps, 'threadId' | 'to' | 'choices'> & { onClose(): void }
