@@ -90,7 +90,8 @@ export const openItems = (sql: Sql, thread: string, turn: string): ItemRecord[] 
 export const asidesIn = (sql: Sql, turn: string): ItemRecord[] =>
   sql
     .all<ItemRow>(
-      `select ${columns} from items where turn = ? and kind = 'user_message' and metadata ->> '$.for_people' order by n`,
+      `select ${columns} from items
+       where turn = ? and kind = 'user_message' and instr(metadata, '"for_people":true') order by n`,
       turn,
     )
     .map((row) => readItem(sql, row))

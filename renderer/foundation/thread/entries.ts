@@ -1,7 +1,8 @@
 /** The transcript: what becomes an entry, and where it goes. */
 import { runtimeImages } from '#renderer/foundation/wire/images.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
-import { PersonRef, read } from '#core/records/open.ts'
+import { Author } from '#core/engine/turns.ts'
+import { read } from '#core/records/open.ts'
 import { withTurn } from './state.ts'
 import { isLive, isTodoTool, toolUseId } from './tools.ts'
 import type { NoticeEntry, PersonEntry, ReplyEntry, ThreadEntry, ThreadState } from './types.ts'
@@ -76,7 +77,10 @@ function blocksOf(item: EngineItem) {
 }
 
 function authorOf({ itemAuthors, turns, conversationId }: ThreadState, { id, turn_id, metadata }: EngineItem) {
-  const known = read(PersonRef, metadata?.author) ?? itemAuthors.get(id)
+  const author = read(Author, metadata?.author)
+  // What somebody has said alone in the cloud is the person's own once it is here.
+  if (author) return conversationId === null && author.alone ? null : author
+  const known = itemAuthors.get(id)
   if (known !== undefined) return known
   const turn = turns.get(turn_id)
   const first = !conversationId || !turn?.initialItemId || turn.initialItemId === id
