@@ -3,13 +3,18 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
+import { focusComes } from './helpers/hands.ts'
 import { startKeyring } from './helpers/keyring.ts'
+import { hearNotices } from './helpers/notices.ts'
 import { filesWith } from './helpers/place.ts'
 import { commandOf, until } from './helpers/processes.ts'
 import { listen } from './helpers/ears.ts'
 import { startTalker } from './helpers/talker.ts'
 import { earsIn, microphoneThatHears, speechProvider } from './helpers/voice.ts'
 import { windowOf } from './helpers/window.ts'
+import { openAbout } from './stories/steps.ts'
+
+const { poll } = expect
 
 /** What becomes of a page that wants the microphone without a press of the person's. */
 const records = (page: Page) =>
@@ -117,15 +122,44 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
     })
   await page.locator('[role="dialog"] [data-vuzez-voice-open]').focus()
   await page.keyboard.press('Enter')
-  await page.getByRole('dialog', { name: 'Voice' }).getByText('what you say goes to OpenAI').waitFor()
+  const question = page.getByRole('dialog', { name: 'Voice' })
+  await question.getByText('what you say goes to OpenAI').waitFor()
+  // The settings have made room for it.
+  await poll(() => page.getByRole('dialog').count()).toBe(1)
   await page.screenshot({ path: pictureFile('before a call') })
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+
+  await openAbout(page)
+  await window.button('Edit name').last().press('Enter')
+  await focusComes(page.getByRole('textbox', { name: 'Name' }))
+  await page.keyboard.type('Moby')
+  await page.keyboard.press('Enter')
+  await page.getByRole('complementary', { name: 'About Moby' }).getByRole('button', { name: 'Voice' }).press('Enter')
+  await question.waitFor()
   await goTo('Start a call')
   await page.keyboard.press('Enter')
-  // The settings have made room for it.
   await page.locator('button:focus', { hasText: 'End call' }).waitFor()
   await until('the greeting', async () => (await said()).includes('Your vuzez is speaking'))
   await page.screenshot({ path: pictureFile('a call') })
-  await until('the microphone is heard', () => talker.heard.includes('input_audio_buffer.append'))
+  const { told, click, isLoud } = await hearNotices(application)
+  await poll(isLoud).toBe(true)
+  talker.hearVoice()
+  await until('it listens', async () => (await said()).includes('Listening'))
+  await poll(isLoud).toBe(false)
+  expect(talker.heard).toContain('conversation.item.truncate')
+  expect(talker.greetings).toEqual([expect.stringMatching(/^You are Moby, /)])
+
+  // Who goes where other work has ended talks on.
+  await page.keyboard.press('Control+N')
+  await until('another composer', async () => (await window.rows()).length === 0)
+  const engine = await application.engine()
+  await engine.say((await engine.threads())[0]!.id, 'list')
+  await poll(told).toMatchObject([{ text: 'list: Done' }])
+  await click((await told())[0]!.id)
+  await poll(() => window.title.allTextContents()).toEqual(['list'])
+  const before = talker.heard.length
+  await until('the microphone is heard', () => talker.heard.includes('input_audio_buffer.append', before))
   await window.talk('list')
   expect(talker.asked).toEqual([
     `/openai/v1/realtime/client_secrets Bearer ${key}`,
@@ -154,7 +188,9 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
   expect(await records(page)).toBe('NotAllowedError')
   await window.button('Continue in writing').press('Enter')
   await page.getByText('Voice calls').click()
-  await page.getByText('Ahoy!').waitFor()
+  await page.getByText('Aye!').waitFor()
+  // Cut short, it wasn't said.
+  expect(await page.getByText('Ahoy!').count()).toBe(0)
 
   expect(await page.content()).not.toContain(key)
   expect(application.output()).not.toContain(key)
@@ -177,4 +213,4 @@ test('a call begins after a question, locks nothing, hands a task over, and leav
   await next.button('Start a call').click()
   await next.page.getByRole('alert').getByText('safe place for keys').waitFor()
   await next.page.screenshot({ path: pictureFile('calls without a keyring') })
-})
+}, 240_000)

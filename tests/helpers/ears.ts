@@ -1,7 +1,7 @@
-/** What a screen reader would say by itself: whatever comes into a live region, or with one. */
+/** What a screen reader would say. */
 import type { Page } from 'playwright'
 
-/** Listens from now on. Answers what was heard so far, and forgets it. */
+/** By itself: whatever comes into a live region, or with one. From now on; answers what was heard so far, and forgets it. */
 export async function listen(page: Page): Promise<() => Promise<string[]>> {
   const heard = await page.evaluateHandle(() => {
     const said: string[] = []
@@ -26,4 +26,15 @@ export async function listen(page: Page): Promise<() => Promise<string[]>> {
     return said
   })
   return () => heard.evaluate((said) => said.splice(0))
+}
+
+/** Of what has the focus: its name, its role, and what describes it. */
+export async function wordsAtFocus(page: Page): Promise<string> {
+  const browser = await page.context().newCDPSession(page)
+  const { nodes } = await browser.send('Accessibility.getFullAXTree')
+  await browser.detach()
+  const focused = nodes.findLast(({ properties }) =>
+    properties?.some(({ name, value }) => name === 'focused' && value.value),
+  )
+  return [focused?.name, focused?.role, focused?.description].flatMap((part) => part?.value || []).join(', ')
 }

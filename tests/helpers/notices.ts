@@ -4,6 +4,7 @@ import type { Application } from './application.ts'
 type Told = { id: string; text: string; isOpen: boolean }
 
 declare const chrome: {
+  tabs: { query(which: { audible: boolean }): Promise<unknown[]> }
   notifications: {
     create(id: string, shown: { title: string; message: string }): Promise<string>
     clear(id: string): Promise<boolean>
@@ -30,6 +31,8 @@ export async function hearNotices({ context }: Application) {
   })
   return {
     told: () => worker.evaluate(() => (globalThis as unknown as { told: Told[] }).told),
+    /** Whether any page can be heard. */
+    isLoud: () => worker.evaluate(async () => (await chrome.tabs.query({ audible: true })).length > 0),
     click: (id: string) => worker.evaluate((id) => chrome.notifications.onClicked.dispatch(id), id),
   }
 }

@@ -5,6 +5,7 @@ import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { virtualDisplay } from '../../scripts/setup/display.mjs'
 import { engineRecords } from '../helpers/application.ts'
+import { listen, wordsAtFocus } from '../helpers/ears.ts'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { hearNotices } from '../helpers/notices.ts'
@@ -47,31 +48,41 @@ test('asked from another program, it works elsewhere, waits for half a question,
   )
   const field = small.getByRole('combobox', { name: 'Ask Vuzez' })
   const folder = small.getByRole('combobox', { name: 'Folder' })
-  const hasKeys = () => field.evaluate((field) => document.hasFocus() && document.activeElement === field)
+  // The driver makes the page think that it always has the focus.
+  const hasKeys = async () =>
+    (await field.evaluate((field) => document.activeElement === field)) && !(await program.hasFocus())
   await poll(hasKeys).toBe(true)
+  await poll(() => wordsAtFocus(small)).toBe('Ask Vuzez, combobox')
   program.type('when is ')
   await poll(() => field.inputValue()).toBe('when is ')
   program.press('Escape')
   await poll(program.hasFocus).toBe(true)
+  const said = await listen(small)
   program.ask()
-  await poll(hasKeys).toBe(true)
+  // Nobody waits until they see the field.
+  await poll(program.hasFocus).toBe(false)
   program.type('high tide')
+  await poll(() => field.inputValue()).toBe('when is high tide')
   await folder.selectOption('harbour')
   await field.press('?')
   await field.press('Enter')
   await poll(program.hasFocus).toBe(true)
   await poll(told).toMatchObject([{ text: 'when is high tide?: Needs you · approve a command' }])
+  expect(await said()).toContain('Sending…')
 
   program.ask()
   await poll(hasKeys).toBe(true)
+  await poll(async () => (await said()).join()).toContain('Needs you · when is high tide?')
   await keyboard.press(small.getByRole('button', { name: 'Activity (1)' }))
   await small.getByText('touch made.txt').waitFor()
-  await keyboard.press(small.getByRole('button', { name: 'Allow' }))
+  await keyboard.type(small.getByRole('button', { name: 'Allow' }), '')
+  await poll(() => wordsAtFocus(small)).toBe('Allow, button, when is high tide?: touch made.txt')
   await until('it is allowed', async () => {
     // In its first moments it takes no answer.
     await small.keyboard.press('Enter')
     return existsSync(join(harbour, 'made.txt'))
   })
+  await poll(() => wordsAtFocus(small)).toMatch(/^when is high tide\? (Running|Ready), listitem$/)
   await poll(async () => (await told()).at(-1)?.text).toBe('when is high tide?: Done')
   expect(await shown()).toEqual(before)
   // No window shows that folder: the one that was used last goes there.
