@@ -18,18 +18,19 @@ export function McpRegistryButton({ onImported }: McpRegistryButtonProps): React
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => (HOST_CAN.platform ? state.account.person?.id : undefined))
   const { registry } = useAppInfo(api)?.addresses ?? {}
-  const [isOpen, setOpen] = useState(false)
+  /** Whoever signs in after them hasn't asked for it. */
+  const [openFor, setOpenFor] = useState<string | null>(null)
   if (!person && !registry) return null
-  const open = () => (person ? setOpen(true) : void api.openExternal(registry!).catch(() => {}))
+  const open = () => (person ? setOpenFor(person) : void api.openExternal(registry!).catch(() => {}))
   return (
     <>
       <Button onClick={open}>{translate('registry.title')}</Button>
-      {isOpen && person && (
+      {person && openFor === person && (
         <McpRegistryDialog
           key={person}
           {...{ api, registry, onImported }}
           accountId={person}
-          onClose={() => setOpen(false)}
+          onClose={() => setOpenFor(null)}
         />
       )}
     </>
