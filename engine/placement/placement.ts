@@ -11,6 +11,7 @@ import { read } from '#core/records/open.ts'
 import type { FullCatalog } from '#engine/models/catalog.ts'
 import type { ThreadSummary } from '#engine/records.ts'
 import type { Settings } from '#engine/settings/settings.ts'
+import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { openAsks } from '#engine/threads/asks.ts'
@@ -68,7 +69,12 @@ export function createPlacement(needs: PlacementNeeds) {
   const underWay = new Set<string>()
   let isClosed = false
   const now = () => new Date(clock.now()).toISOString()
-  const errandOf = ({ json }: Move) => JSON.parse(json) as Errand
+  /** One that damage has made unreadable is the business of whoever is signed in. */
+  const errandOf = ({ kind, json }: Move): Errand =>
+    readKept<Errand>(json) ?? {
+      ...{ person: platform.person() ?? '', key: null, runner: '' },
+      to: kind === 'in' || kind === 'home' ? { kind: 'this-mac' } : { kind: 'cloud', environment_id: '' },
+    }
 
   const save = (sql: Sql, thread: string, id: string, kind: Move['kind'], errand: Errand) =>
     sql.run(
@@ -280,8 +286,9 @@ export function createPlacement(needs: PlacementNeeds) {
     return { pendingApprovals: found.asks }
   }
 
-  const placementOf = ({ id, kind, json }: Move): Placement => {
-    const { to, folder = null, asked = 0 } = JSON.parse(json) as Errand
+  const placementOf = (move: Move): Placement => {
+    const { id, kind } = move
+    const { to, folder = null, asked = 0 } = errandOf(move)
     const environment_id = to.kind === 'cloud' ? to.environment_id : null
     const state = kind === 'home' ? 'home' : kind === 'away' ? 'moved' : 'moving'
     const receipt = kind === 'home' ? { approvalsIssuedAgain: asked, worktree: folder } : null

@@ -23,6 +23,7 @@ import { addMemory, memoryOf } from './memory.ts'
 import { once } from './operations.ts'
 import { readSnapshot } from './snapshot.ts'
 import { listThreads, loadThread, runningIn, saveThread } from './threads.ts'
+import { isBound } from './whereabouts.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 
@@ -82,6 +83,7 @@ function fill(sql: Writing, id: string) {
     ...{ name: 'Kites', labels: {}, workflow: { id: 'w', kind: 'parallel' }, roles: [], max_workers: 1, tasks: [] },
     ...{ agent_id: 'agent_2', created_at: at },
   })
+  sql.run("insert into moves (thread, id, kind, json) values (?, ?, 'home', '{}')", id, `${id}_move`)
   saveMail(sql, {
     ...{ id: `mail_${id}`, mission: `${id}_mission`, thread: id, source: id, status: 'queued', summary: 'Hello' },
     ...{ sender: { identity: id, display_label: 'Ada' }, evidence: [], wakes: false, hop_count: 0, created_at: at },
@@ -109,6 +111,7 @@ function look(sql: Writing) {
     picture: pictureIn('b'),
     missions: missionsOf(sql, 'b'),
     mail: mailOf(sql, 'b'),
+    isBound: isBound(sql, 'b'),
   }
   memoryOf(sql, 'a')
   missionsOf(sql, 'a')
