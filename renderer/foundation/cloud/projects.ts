@@ -293,5 +293,9 @@ export async function saveProjectInstructions(
   if (saved.ok) return { kind: 'saved', project: saved.value }
   const { refusal } = saved
   const latest = refusal.status === 409 ? await loadProject(host, id, options) : null
-  return latest?.ok ? { kind: 'changed', latest: latest.value, refusal } : { kind: 'refused', refusal }
+  if (!latest?.ok) return { kind: 'refused', refusal }
+  const { project } = latest.value
+  // They were saved before, and only the answer was lost.
+  if (project.instructions === instructions) return { kind: 'saved', project }
+  return { kind: 'changed', latest: latest.value, refusal }
 }

@@ -88,6 +88,54 @@ it('shows what somebody else has saved meanwhile, keeps the words, and saves the
   expect(sent).toMatchObject([{ instructions: 'Measure once.' }, { instructions: 'Measure once.' }])
 })
 
+it('never writes kept words over what was saved since they began, and knows its own though their answer was lost', async () => {
+  let project = { id, name: 'Harbour', instructions: 'Measure.', updatedAt: '2026-03-10T09:00:00Z' }
+  showProject('owner', (line, body) => {
+    if (line === `GET /api/projects/${id}`) return ok({ role: 'owner', project })
+    if (line !== `PATCH /api/projects/${id}`) return undefined
+    const { expectedUpdatedAt, instructions } = body as { expectedUpdatedAt: string; instructions: string }
+    if (expectedUpdatedAt !== project.updatedAt) return refusal(409, 'project_changed', 'Somebody was quicker.')
+    project = { ...project, instructions, updatedAt: '2026-03-10T11:00:00Z' }
+    return lost
+  })
+  openPlace({ kind: 'project', id })
+  await button('Edit instructions').click()
+  const field = page.getByRole('textbox', { name: 'Instructions' })
+  await userEvent.fill(field, 'Measure once.')
+  closePlace()
+  await expect.element(field).not.toBeInTheDocument()
+  project = { ...project, instructions: 'Measure twice.', updatedAt: '2026-03-10T10:00:00Z' }
+  openPlace({ kind: 'project', id })
+  await expect.element(field).toHaveValue('Measure once.')
+  await expect.element(page.getByRole('heading', { level: 1, name: 'Harbour' })).toHaveFocus()
+  await button('Save').click()
+  await expect.element(page.getByText('Measure twice.')).toBeVisible()
+  await button('Save').click()
+  await expect.poll(() => project.instructions).toBe('Measure once.')
+  await expect.element(button('Save')).toBeEnabled()
+  await button('Save').click()
+  await expect.element(button('Edit instructions')).toHaveFocus()
+})
+
+it('makes one project, though its answer was lost and the person has left the dialog', async () => {
+  const keys: unknown[] = []
+  showProject('owner', (line, body) => {
+    if (line !== 'POST /api/projects') return undefined
+    keys.push((body as { operationKey: string }).operationKey)
+    return keys.length === 1 ? lost : ok({ project: { id, name: 'Autumn' } })
+  })
+  openPlace({ kind: 'projects' })
+  await button('New project').click()
+  await userEvent.fill(page.getByLabelText('What are you working on?'), 'Autumn')
+  await button('Create project').click()
+  await expect.element(page.getByRole('dialog').getByRole('alert')).toBeVisible()
+  await button('Cancel').click()
+  await button('New project').click()
+  await button('Create project').click()
+  await expect.poll(() => PlaceOverlayStore.getState()).toEqual({ place: { kind: 'project', id }, creating: false })
+  expect(new Set(keys).size).toBe(1)
+})
+
 it('shows nothing more to whoever was sent away while they read, says so, and leads on', async () => {
   let isIn = true
   showProject('member', (line) => (isIn || !line.includes(id) ? undefined : refusal(404)))

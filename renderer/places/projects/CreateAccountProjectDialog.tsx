@@ -4,9 +4,9 @@ import { createProject, PROJECT_NOTE_MAX } from '#renderer/foundation/cloud/proj
 import { refreshAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { useSameRequest } from '#renderer/foundation/state/useSameRequest.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
-import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { TextArea } from '#renderer/kit/field/TextArea.tsx'
@@ -32,8 +32,7 @@ export function CreateAccountProjectDialog({ person, onClose }: { person: string
   const [lacksName, setLacksName] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
   const [isCreating, setCreating] = useState(false)
-  /** The same words are sent under the same key: their answer may have been lost. */
-  const sent = useRef({ words: '', key: newOperationKey() })
+  const request = useSameRequest('new account project')
   const field = useRef<HTMLInputElement>(null)
   const formId = useId()
 
@@ -46,16 +45,16 @@ export function CreateAccountProjectDialog({ person, onClose }: { person: string
       return
     }
     const words = { name: name.text, goal: goal.text, context: context.text }
-    const said = JSON.stringify(words)
-    if (sent.current.words !== said) sent.current = { words: said, key: newOperationKey() }
+    const { key } = request.prepare(words, () => ({}))
     const isWaiting = waiting()
     setCreating(true)
     setProblem(null)
-    const made = await createProject(api, words, sent.current.key, asPerson(person))
+    const made = await createProject(api, words, key, asPerson(person))
     setCreating(false)
     if (!made.ok) return setProblem(refusalText(made.refusal))
     const { project, contextSaved } = made.value
     finishAll([name, goal, context])
+    request.finish()
     void refreshAccountProjects(api, person)
     if (contextSaved === false) toasts.add({ title: translate('projects.create.context_not_saved') })
     onClose()

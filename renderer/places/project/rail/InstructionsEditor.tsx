@@ -22,26 +22,39 @@ interface InstructionsEditorProps {
 
 const handsFocus = handsFocusWithin('[data-project-instructions]')
 
+interface Edit {
+  text: string
+  /** The version of the project that it began from: what was saved later must not be lost unseen. */
+  since: string | null
+}
+
 /** How the agent should work in this project. Words that aren't saved yet are there again whenever the person comes back. */
 export function InstructionsEditor({ detail, person, onDetail }: InstructionsEditorProps): ReactNode {
-  const { id, instructions } = detail.project
+  const { id, instructions, updatedAt } = detail.project
   const kept = useKeptText(`project instructions ${id}`)
-  const [typed, setTyped] = useState<string | null>(null)
+  const keptSince = useKeptText(`project instructions ${id} since`)
+  const [typed, setTyped] = useState<Edit | null>(null)
   const isOwner = detail.role === 'owner'
-  const text = typed ?? (kept.text || null)
-  if (isOwner && text !== null) {
-    function write(next: string) {
-      setTyped(next)
-      kept.write(next === instructions ? '' : next)
+  const edit = typed ?? (kept.text ? { text: kept.text, since: keptSince.text || updatedAt } : null)
+  if (isOwner && edit) {
+    const { text, since } = edit
+    function write(text: string) {
+      setTyped({ text, since })
+      kept.write(text === instructions ? '' : text)
+      if (keptSince.text !== since) keptSince.write(since ?? '')
+    }
+    function goOnFrom({ project }: ProjectDetail) {
+      setTyped({ text, since: project.updatedAt })
+      keptSince.write(project.updatedAt ?? '')
     }
     function end() {
       setTyped(null)
       // Another window may hold others.
-      kept.finish(text!)
+      kept.finish(text)
     }
     return (
       <div data-project-instructions="">
-        <Editor {...{ detail, person, onDetail, text, write, end }} />
+        <Editor {...{ detail, person, onDetail, edit, write, goOnFrom, end }} takesFocus={typed !== null} />
       </div>
     )
   }
@@ -57,7 +70,7 @@ export function InstructionsEditor({ detail, person, onDetail }: InstructionsEdi
           variant="ghost"
           data-size="compact"
           className={styles.flush}
-          onClick={() => setTyped(instructions)}
+          onClick={() => setTyped({ text: instructions, since: updatedAt })}
         >
           {translate(instructions ? 'projects.instructions.edit' : 'projects.instructions.add')}
         </Button>
@@ -67,12 +80,17 @@ export function InstructionsEditor({ detail, person, onDetail }: InstructionsEdi
 }
 
 interface EditorProps extends InstructionsEditorProps {
-  text: string
+  edit: Edit
+  /** The person has just asked for it; kept words wait quietly. */
+  takesFocus: boolean
   write(text: string): void
+  /** The person has been shown this version. */
+  goOnFrom(detail: ProjectDetail): void
   end(): void
 }
 
-function Editor({ detail, person, onDetail, text, write, end }: EditorProps) {
+function Editor({ detail, person, onDetail, edit, takesFocus, write, goOnFrom, end }: EditorProps) {
+  const { text, since } = edit
   const api = useHost(({ api }) => api)
   const toasts = useToastManager()
   const [isSaving, setSaving] = useState(false)
@@ -83,7 +101,8 @@ function Editor({ detail, person, onDetail, text, write, end }: EditorProps) {
   async function save() {
     if (isSaving) return
     setSaving(true)
-    const saved = await saveProjectInstructions(api, detail, text, asPerson(person))
+    const begun = { project: { ...detail.project, updatedAt: since } }
+    const saved = await saveProjectInstructions(api, begun, text, asPerson(person))
     setSaving(false)
     if (saved.kind === 'saved') {
       onDetail((now) => ({ ...now, project: saved.project }))
@@ -94,14 +113,14 @@ function Editor({ detail, person, onDetail, text, write, end }: EditorProps) {
     setProblem(translate('projects.instructions.not_saved', { reason }).trim())
     if (saved.kind !== 'changed') return
     setNewer(saved.latest.project.instructions)
+    goOnFrom(saved.latest)
     onDetail(() => saved.latest)
   }
 
   return (
-    <div className={styles.body}>
+    <div ref={handsFocus} className={styles.body}>
       <TextArea
-        ref={handsFocus}
-        autoFocus
+        autoFocus={takesFocus}
         label={translate('projects.instructions')}
         labelHidden
         dir="auto"

@@ -1,5 +1,5 @@
 import { isRecord } from '#core/records/open.ts'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { useKeptText } from './useKeptText.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 
