@@ -22,6 +22,7 @@ import { MenuDivider, MenuItem, MenuSection } from '#renderer/kit/menu/Menu.tsx'
 import { PlaceLead } from '#renderer/places/frame/PlaceFrame.tsx'
 import { SignedOut } from '#renderer/places/projects/SignedOut.tsx'
 import { useProjectWays } from '#renderer/places/projects/useProjectWays.ts'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import {
   closePlace,
@@ -37,6 +38,8 @@ import { ProjectRecents } from './ProjectRecents.tsx'
 import { ProjectRail } from './rail/ProjectRail.tsx'
 import { ProjectRoom } from './room/ProjectRoom.tsx'
 import { useProjectDetail } from './useProjectDetail.ts'
+
+const handsFocusToFolder = handsFocusWithin('[data-project-local-folder]')
 
 const useRoomThread = () =>
   usePlaceOverlay(({ place }) => (place?.kind === 'project' ? (place.roomThread ?? null) : null))
@@ -70,21 +73,28 @@ function OneProject({ id, person, projects }: OneProjectProps) {
   const name = known ?? translate(state.kind === 'blocked' ? 'web.not_found' : 'projects.loading')
   // Whoever reads a thread came for that.
   const isThread = useRoomThread() !== null
+  const wayOn = useRef<HTMLDivElement>(null)
+  const isBlocked = state.kind === 'blocked'
+  useEffect(() => {
+    if (isBlocked && !focusedElement()) giveFocus(wayOn.current?.querySelector('button') ?? null)
+  }, [isBlocked])
   return (
     <>
       <Trail {...{ id, name, projects }} isHeading={isThread || state.kind !== 'ready'} />
       {state.kind === 'blocked' && (
-        <Notice
-          tone="warning"
-          className={styles.blocked}
-          action={{ label: translate('projects.retry'), onPress: () => void reload() }}
-        >
-          {translate(
-            state.refusal.status === 404 || state.refusal.status === 403
-              ? 'projects.unavailable'
-              : 'projects.create.offline',
-          )}
-        </Notice>
+        <div ref={wayOn}>
+          <Notice
+            tone="warning"
+            className={styles.blocked}
+            action={{ label: translate('projects.retry'), onPress: () => void reload() }}
+          >
+            {translate(
+              state.refusal.status === 404 || state.refusal.status === 403
+                ? 'projects.unavailable'
+                : 'projects.create.offline',
+            )}
+          </Notice>
+        </div>
       )}
       {state.kind === 'loading' && (
         <div role="status" aria-busy aria-label={translate('projects.loading')} className={styles.coming}>
@@ -253,17 +263,32 @@ function LinkedFolder({ project }: { project: ProjectDetail['project'] }) {
   return (
     <div className={styles.linked} data-project-local-folder="">
       {folder === undefined ? (
-        <button type="button" data-project-attach-local="" onClick={() => void ways.link(project.id)}>
+        <button
+          ref={handsFocusToFolder}
+          type="button"
+          data-project-attach-local=""
+          onClick={() => void ways.link(project.id)}
+        >
           <FolderIcon />
           {translate('projects.local.attach')}
         </button>
       ) : (
         <>
-          <button type="button" data-project-open-local="" onClick={() => void ways.open(folder)}>
+          <button
+            ref={handsFocusToFolder}
+            type="button"
+            data-project-open-local=""
+            onClick={() => void ways.open(folder)}
+          >
             <FolderIcon />
             {translate('common.pair', { a: translate('projects.local.open'), b: plainPath(pathBaseName(folder)) })}
           </button>
-          <button type="button" data-project-unlink-local="" onClick={() => ways.unlink(project, folders)}>
+          <button
+            ref={handsFocusToFolder}
+            type="button"
+            data-project-unlink-local=""
+            onClick={() => ways.unlink(project, folders)}
+          >
             {translate('projects.local.unlink')}
           </button>
         </>

@@ -145,8 +145,25 @@ it('shows nothing more to whoever was sent away while they read, says so, and le
   await button('Heart').first().click()
   await expect.element(page.getByText(/you are no longer a member/).first()).toBeVisible()
   await expect.element(page.getByText('Nine metres')).not.toBeInTheDocument()
+  await expect.element(button('Try again')).toHaveFocus()
   await button('Projects').click()
   expect(PlaceOverlayStore.getState().place).toEqual({ kind: 'projects' })
+})
+
+it('keeps the keyboard where somebody waits for an answer, and stops waiting', async () => {
+  let watch = { actorId: null as string | null, revision: 0, matchedId: null }
+  showProject('member', (line, body) => {
+    if (!line.startsWith('PUT') || !line.endsWith('/reply-watch')) return undefined
+    watch = { ...watch, ...(body as { actorId: string | null }), revision: watch.revision + 1 }
+    return ok({ watch })
+  })
+  openPlace({ kind: 'project', id, roomThread: root })
+  await expect.element(button('Tell me once when they reply')).toBeVisible()
+  button('Tell me once when they reply').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Stop waiting')).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('combobox', { name: 'Person' })).toHaveFocus()
 })
 
 it('goes back step by step: from the thread to the project, to all of them, and out', async () => {

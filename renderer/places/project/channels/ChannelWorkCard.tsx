@@ -7,9 +7,13 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { BrandMark } from '#renderer/kit/marks/BrandMark.tsx'
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import styles from '#renderer/places/project/project.module.css'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import type { Candidate } from './candidates.ts'
 import { sameWork } from './client.ts'
 import { type CardProps, useChannelCard } from './useChannelCard.ts'
+
+const handsFocusToCard = handsFocusWithin('[data-channel-link]')
+const handsFocusToCards = handsFocusWithin('[data-channel-work]')
 
 interface Choice extends Candidate {
   label: string
@@ -47,7 +51,7 @@ export function ChannelWorkCard(props: CardProps): ReactNode {
   const name = channel === 'slack' ? 'Slack' : 'Telegram'
 
   return (
-    <li className={styles.chat} data-channel-link={destination.linkId}>
+    <li ref={handsFocusToCards} className={styles.chat} data-channel-link={destination.linkId}>
       <BrandMark name={name} service={brandKeyFor(name)} kind="connector" />
       <div>
         <h3>
@@ -85,16 +89,32 @@ export function ChannelWorkCard(props: CardProps): ReactNode {
                 disabled={isOff}
                 onValueChange={choose}
               />
-              <Button disabled={isOff || !chosen} onClick={() => void (chosen && card.save(chosen.target))}>
+              <Button
+                disabled={isOff || !chosen}
+                focusableWhenDisabled
+                onClick={() => void (chosen && card.save(chosen.target))}
+              >
                 {translate('projects.instructions.save')}
               </Button>
               {work && (
-                <Button variant="ghost" disabled={isOff} onClick={() => void card.save(null)}>
+                <Button
+                  ref={handsFocusToCard}
+                  variant="ghost"
+                  disabled={isOff}
+                  focusableWhenDisabled
+                  onClick={() => void card.save(null)}
+                >
                   {translate('channel_work.clear')}
                 </Button>
               )}
               {selected && (
-                <Button variant="ghost" disabled={isOff} onClick={() => void card.open()}>
+                <Button
+                  ref={handsFocusToCard}
+                  variant="ghost"
+                  disabled={isOff}
+                  focusableWhenDisabled
+                  onClick={() => void card.open()}
+                >
                   {translate('provenance.open')}
                 </Button>
               )}

@@ -9,12 +9,15 @@ import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import styles from '#renderer/places/project/project.module.css'
+import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { focusedElement, giveFocus } from '#renderer/shell/stores/elements.ts'
 import { isPlaceAwaited, openPlace } from '#renderer/shell/stores/place.ts'
 import { heartsOf, type WorkroomMessage } from './client.ts'
 import { type RoomProps, type RoomView, useRoom } from './useRoom.ts'
 
 const longestLine = 140
+const handsFocusToTalk = handsFocusWithin('[data-project-room]', 'li button')
+const handsFocusToWatch = handsFocusWithin('[data-room-watch]')
 
 export function ProjectRoom(props: Omit<RoomProps, 'refreshes'>): ReactNode {
   useLocale()
@@ -96,10 +99,12 @@ function RoomTimeline(props: RoomProps) {
           </ul>
           {timeline.hasMore && first && (
             <Button
+              ref={handsFocusToTalk}
               variant="ghost"
               data-size="compact"
               className={styles.flush}
               disabled={isBusy}
+              focusableWhenDisabled
               onClick={() => room.load(first.id)}
             >
               {translate('projects.room.more')}
@@ -181,7 +186,7 @@ function Watch({ room, others, nameOf }: WatchProps) {
   const { actorId, matchedId } = room.watch!
   const person = others.find(({ userId }) => userId === chosen) ?? others[0]
   return (
-    <>
+    <div data-room-watch="">
       {actorId !== null && (
         <div className={styles.watch}>
           <BellIcon />
@@ -190,7 +195,14 @@ function Watch({ room, others, nameOf }: WatchProps) {
               name: nameOf(actorId),
             })}
           </span>
-          <Button variant="ghost" data-size="compact" disabled={room.isBusy} onClick={() => room.watchFor(null)}>
+          <Button
+            ref={handsFocusToWatch}
+            variant="ghost"
+            data-size="compact"
+            disabled={room.isBusy}
+            focusableWhenDisabled
+            onClick={() => room.watchFor(null)}
+          >
             {translate('projects.room.clear')}
           </Button>
         </div>
@@ -204,11 +216,17 @@ function Watch({ room, others, nameOf }: WatchProps) {
             value={person.userId}
             onValueChange={choose}
           />
-          <Button data-size="compact" disabled={room.isBusy} onClick={() => room.watchFor(person.userId)}>
+          <Button
+            ref={handsFocusToWatch}
+            data-size="compact"
+            disabled={room.isBusy}
+            focusableWhenDisabled
+            onClick={() => room.watchFor(person.userId)}
+          >
             {translate('projects.room.watch')}
           </Button>
         </div>
       )}
-    </>
+    </div>
   )
 }
