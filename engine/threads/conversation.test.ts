@@ -355,15 +355,14 @@ it('gives the pictures of a message back, and refuses to work where there is no 
   })
 })
 
-it('is back from the archive with the next message', async () => {
+it('is back from the archive with the next message, and stays while it works', async () => {
   const thread = await engine.createThread()
   const archive = () => engine.ask('PATCH', `/v1/threads/${thread}`, { archived: true })
   const isArchived = async () => (await engine.snapshot(thread)).thread.archived
-  await archive()
-  const turn = (await engine.send(thread, 'hang')).body.turn.id
+  expect((await archive()).status).toBe(200)
+  await engine.send(thread, 'hang')
   expect(await isArchived()).toBe(false)
-  await archive()
-  await engine.ask('POST', `/v1/threads/${thread}/turns/${turn}/steer`, { prompt: 'left' })
+  expect((await archive()).status).toBe(409)
   expect(await isArchived()).toBe(false)
 })
 

@@ -52,7 +52,8 @@ export function controlRoutes({ store, clock, hooks }: ThreadNeeds): Route[] {
           // Whoever says something instead of allowing a call wants to be heard first. An agent program hears nothing yet.
           const left = thread.executor ? [] : openAsks(sql, id).filter(({ kind }) => kind === 'approval')
           saveThread(sql, {
-            ...{ ...thread, last_prompt_at: at, updated_at: at, archived: false },
+            ...thread,
+            ...{ last_prompt_at: at, updated_at: at },
             pending_attention_count: Math.max(0, thread.pending_attention_count - left.length),
           })
           const started = { event: 'item.started', turn_id: turn, item_id: item.id, payload: { item } }

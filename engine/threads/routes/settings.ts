@@ -4,6 +4,7 @@ import { threadLines } from '#core/engine/threads.ts'
 import { answers } from '#engine/http/answers.ts'
 import { ok, problem, type Route, text } from '#engine/http/route.ts'
 import type { ExecutorRecord, ThreadRecord, ThreadSummary } from '#engine/records.ts'
+import type { Sql } from '#engine/store/sql.ts'
 import { changeThread } from '#engine/threads/changeThread.ts'
 import { helpersOf } from '#engine/threads/helpers.ts'
 import { newId } from '#engine/threads/ids.ts'
@@ -29,6 +30,9 @@ const texts = [
 const longest = 100_000
 const stillWorking = () => problem(409, 'thread_running', 'This conversation is still working.')
 const mostNamed = 200
+
+/** Itself, or one that works for it. */
+const isAtWork = (sql: Sql, id: string) => [id, ...helpersOf(sql, id)].some((one) => runningIn(sql, one))
 
 type Settings = Partial<Record<(typeof texts)[number] | 'permission_posture' | 'archived' | 'auto_approve', unknown>>
 
@@ -124,8 +128,8 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       const answer = await store.write((sql) => {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
-        // What those ask who work for it would come where nobody looks.
-        if (given.archived && helpersOf(sql, id).some((one) => runningIn(sql, one))) return stillWorking()
+        // What is asked there would come where nobody looks.
+        if (given.archived && isAtWork(sql, id)) return stillWorking()
         const changed = changeThread(sql, thread, settingsFor(thread, given), now(clock))
         return ok<{ thread: ThreadSummary }>({ thread: changed })
       })
@@ -138,7 +142,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       const answer = await store.write((sql) =>
         once(sql, 'delete', keyOf({ headers, body }), '', () => {
           if (!loadThread(sql, id)) return noThread()
-          if ([id, ...helpersOf(sql, id)].some((one) => runningIn(sql, one))) return stillWorking()
+          if (isAtWork(sql, id)) return stillWorking()
           gone = removeThread(sql, id)
           return ok({ deleted: true, id })
         }),
