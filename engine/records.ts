@@ -3,6 +3,7 @@
  * left out when there is nothing to say: several readers refuse null where they expect a text or a boolean.
  */
 
+import type { AnsweredApproval } from '#core/engine/conversation.ts'
 import type { Author } from '#core/engine/turns.ts'
 
 export type TurnStatus = 'queued' | 'in_progress' | 'completed' | 'failed' | 'interrupted'
@@ -271,6 +272,7 @@ export interface ThreadSnapshot {
   items: ItemRecord[]
   latest_seq: number
   pending_approvals: ApprovalRecord[]
+  answered_approvals: AnsweredApproval[]
   pending_user_inputs: QuestionSetRecord[]
   approval_grants: GrantRecord[]
 }

@@ -161,7 +161,10 @@ it('asks in the conversation that it belongs to, where one answer settles both a
   await engine.ask('POST', `/v1/approvals/${asked.id}`, { decision: 'allow', remember: true })
   await missionIs(engine, id, 'completed')
   expect((await engine.ask<unknown[]>('GET', '/v1/approvals')).body).toHaveLength(2)
-  expect((await engine.snapshot(thread)).thread).toMatchObject({ pending_attention_count: 0 })
+  const { thread: now, answered_approvals: answered } = await engine.snapshot(thread)
+  expect(now).toMatchObject({ pending_attention_count: 0 })
+  const same = { decision: 'allow', scope: 'conversation', approval: { tool_name: 'exec_shell' } }
+  expect(answered).toMatchObject([same, { ...same, approval: { agent_id: asked.agent_id } }].reverse())
 })
 
 it('brings a worker’s question to the conversation, by its name, and the answer back', async () => {

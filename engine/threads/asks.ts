@@ -76,6 +76,25 @@ export const latestApprovals = (sql: Sql, limit: number) =>
     .flatMap(read)
     .flatMap((ask) => (ask.kind === 'approval' ? [ask] : []))
 
+/** So many characters of what was asked before go out with a conversation. */
+const mostAnswered = 1_000_000
+
+/** What was asked in conversations that work for this one, and answered. The newest of them, in their order. */
+export const answeredForLeader = (sql: Sql, leader: string) =>
+  sql
+    .all<Row>(
+      `select thread, turn, kind, json, answer from (
+         select rowid as n, thread, turn, kind, json, answer, sum(length(json)) over (order by rowid desc) as size
+         from asks where thread in (select id from threads where leader = ?) and kind = 'approval' and answer is not null)
+       where size <= ? order by n`,
+      leader,
+      mostAnswered,
+    )
+    .flatMap(read)
+    .flatMap((ask) =>
+      ask.kind === 'approval' && ask.answer && !ask.answer.cancelled ? [{ ...ask, answer: ask.answer }] : [],
+    )
+
 const asksOf = (sql: Sql, thread: string, turn: string): Ask[] =>
   sql
     .all<Row>(

@@ -3,9 +3,10 @@
  * too, one answer settles both, and what is allowed there holds in here.
  */
 import type { HelperListing } from '#core/engine/threads.ts'
+import type { AnsweredApproval } from '#core/engine/conversation.ts'
 import type { ApprovalRecord, EngineEvent, Posture, QuestionSetRecord, ThreadSummary } from '#engine/records.ts'
 import type { Sql } from '#engine/store/sql.ts'
-import { openAsks } from './asks.ts'
+import { answeredForLeader, openAsks } from './asks.ts'
 import { loadThread, saveThread } from './threads.ts'
 
 type Told = Pick<EngineEvent, 'event' | 'payload'>
@@ -89,6 +90,13 @@ export const askedByHelpers = (sql: Sql, thread: string) => {
     ),
   }
 }
+
+/** What helpers were allowed or refused, as it has been shown there. */
+export const answeredToHelpers = (sql: Sql, thread: string): AnsweredApproval[] =>
+  answeredForLeader(sql, thread).map(({ thread: id, record, answer: { decision, scope }, asked_at, answered_at }) => ({
+    ...{ approval: { ...record, agent_id: loadThread(sql, id)?.helps?.agent_id }, decision, scope },
+    ...{ asked_at, answered_at },
+  }))
 
 const asks = /^(?:approval\.(?:required|decided|timeout)|user_input\.)/
 const steps = ['tool_call', 'file_change', 'command_execution']

@@ -3,7 +3,7 @@ import type { Sql } from '#engine/store/sql.ts'
 import { openAsks } from './asks.ts'
 import { lastSeq } from './events.ts'
 import { grantsFor } from './grants.ts'
-import { askedByHelpers, withPosture } from './helpers.ts'
+import { answeredToHelpers, askedByHelpers, withPosture } from './helpers.ts'
 import { type ItemRow, readItem } from './items.ts'
 import { everything, fits, limitFor, planFor, type Size, shorten } from './shorten.ts'
 import { loadThread } from './threads.ts'
@@ -29,6 +29,7 @@ export function readSnapshot(sql: Sql, id: string): ThreadSnapshot | null {
     items: from ? withGap(items, from) : items,
     latest_seq: lastSeq(sql, id),
     pending_approvals: [...asks.flatMap((ask) => (ask.kind === 'approval' ? [ask.record] : [])), ...helpers.approvals],
+    answered_approvals: answeredToHelpers(sql, id),
     pending_user_inputs: [
       ...asks.flatMap((ask) => (ask.kind === 'question' ? [ask.record] : [])),
       ...helpers.questions,

@@ -111,8 +111,7 @@ test('three things side by side: asked about once, stopped as one, and gone with
   const again = await startForTest(place)
   const later = windowOf(again.page)
   await later.answered()
-  // What a worker was allowed stands in its own conversation then.
-  await expect.poll(later.rows).toEqual(rows.filter((row) => !row.includes('asked.txt')))
+  await expect.poll(later.rows).toEqual(rows)
   await later.page.getByRole('region', { name: 'Agent · green' }).getByRole('button', { name: 'Open agent' }).click()
   const details = later.page.getByRole('dialog')
   await details.getByText('The green flies.').waitFor()

@@ -3,7 +3,7 @@
  * page's own answer only marks it as being sent. What is decided is never opened again.
  */
 import { isRecord, type PersonRef } from '#core/records/open.ts'
-import type { EngineItem, PendingApproval } from '#core/engine/conversation.ts'
+import type { AnsweredApproval, EngineItem, PendingApproval } from '#core/engine/conversation.ts'
 import type { EngineEvent, Payload } from '#renderer/foundation/wire/events.ts'
 import { agentKeyOf, setAgentWaiting } from './agents.ts'
 import { removeEntry, toolEntryForCall, upsertEntry } from './entries.ts'
@@ -98,6 +98,22 @@ export function pendingApproval(previous: ThreadState, wire: PendingApproval): T
   }
 }
 
+/** What an agent asked for while this page may not have been there, and the person's answer. */
+export function answeredApproval({ approval, decision, scope, asked_at, answered_at }: AnsweredApproval) {
+  const asked = fromWire(approval, { id: approval.id, turnId: approval.turn_id, askedAt: asked_at ?? null })
+  return { ...asked, ...decidedAs(decision === 'allow', scope), decidedAt: answered_at ?? null }
+}
+
+const decidedAs = (isAllowed: boolean, scope: string | undefined) => {
+  const remember = isAllowed && scope !== 'once'
+  return {
+    state: isAllowed ? 'allowed' : 'denied',
+    remember,
+    rememberScope: !remember ? null : scope === 'workspace' ? 'workspace' : 'thread',
+    outcome: isAllowed ? 'approved_once' : 'denied',
+  } satisfies Partial<ThreadApproval>
+}
+
 /**
  * What the person was once asked about a call, and how they answered, as far as its item says so. Items from before that
  * was written down tell a "no" by their words alone.
@@ -108,7 +124,6 @@ export function toldApproval(item: EngineItem): ThreadApproval | null {
   const scope = ['conversation', 'workspace', 'once'].find((scope) => scope === told.scope)
   const isAllowed = itemApprovalState(item) === 'allowed' && scope !== undefined
   if (!callId || !(isAllowed || isDenied(item))) return null
-  const remember = isAllowed && scope !== 'once'
   return newThreadApproval({
     id: callId,
     turnId: item.turn_id,
@@ -117,12 +132,9 @@ export function toldApproval(item: EngineItem): ThreadApproval | null {
     summary: withoutDenial(item.summary),
     intent: typeof told.intent_summary === 'string' ? told.intent_summary : null,
     input: itemToolInput(item),
-    state: isAllowed ? 'allowed' : 'denied',
-    remember,
-    rememberScope: !remember ? null : scope === 'workspace' ? 'workspace' : 'thread',
+    ...decidedAs(isAllowed, scope),
     // What was allowed began at that moment, and what wasn't ended.
     decidedAt: (isAllowed ? item.started_at : item.ended_at) ?? null,
-    outcome: isAllowed ? 'approved_once' : 'denied',
   })
 }
 

@@ -109,6 +109,27 @@ test('What the person allowed or denied is told to who joins later too, and not 
   ])
 })
 
+test('What an agent was allowed stands where it asked, also for who joins later', () => {
+  const at = (second: number) => `2026-01-01T12:00:0${second}Z`
+  const answered = (id: string, second: number, more: object) => ({
+    approval: { id, turn_id: 'theirs', tool_name: 'exec_shell', input: { command: id }, agent_id: 'w1' },
+    ...{ scope: 'once', asked_at: at(second), answered_at: at(9), ...more },
+  })
+  const items = [reply('r1', { started_at: at(1) }), reply('r2', { started_at: at(5) })]
+  const all = [answered('a1', 2, { decision: 'allow' }), answered('a2', 6, { decision: 'deny' })]
+  const story = createStory()
+  story.start()
+  story.tell('approval.required', { id: 'a2', tool_name: 'exec_shell', agent_id: 'w1' })
+  story.tell('approval.decided', { approval_id: 'a2', decision: 'deny', author: ann })
+  for (const _ of 'twice') {
+    story.hydrate({ items, answered_approvals: [...all, 'broken'] })
+    expect(story.state.entries.all.filter(({ kind }) => kind === 'approval')).toHaveLength(2)
+  }
+  expect(story.ids).toContain('r1 approval:a1 r2')
+  expect(story.state.approvals.get('a1')).toMatchObject({ state: 'allowed', remember: false, decidedAt: at(9) })
+  expect(story.state.approvals.get('a2')).toMatchObject({ state: 'denied', decidedBy: ann })
+})
+
 test('Notices of failed turns stand after their turns, once', () => {
   const story = createStory()
   story.start()

@@ -6,12 +6,12 @@ import type { EngineItem, EngineTurn, ThreadSnapshot } from '#core/engine/conver
 import { parseTime } from './agentView.ts'
 import { applyAgentRun } from './agentRuns.ts'
 import { dispatchEntryId, ensureDispatchEntry, setAgentWaiting } from './agents.ts'
-import { addApproval, approvalEntryId, pendingApproval, toldApproval } from './approvals.ts'
-import { entryFromItem, lastEntryOfTurn } from './entries.ts'
+import { addApproval, answeredApproval, approvalEntryId, pendingApproval, toldApproval } from './approvals.ts'
+import { entryFromItem, lastEntryOfTurn, upsertEntry } from './entries.ts'
 import { EntryList } from './entryList.ts'
 import { parseQuestions } from './questions.ts'
 import { resumed } from './settingsEvents.ts'
-import { initialThreadState, normalizePosture } from './state.ts'
+import { initialThreadState, normalizePosture, withValue } from './state.ts'
 import { markSteerDropped, takeUpDropped } from './steers.ts'
 import { pairToolResults } from './toolResults.ts'
 import { isLive } from './tools.ts'
@@ -60,6 +60,7 @@ export function hydrateThread(known: ThreadState, action: HydrateAction): Thread
     const anchor = spawned.get(name ?? agentId ?? '') ?? lastBefore(state, agent)
     state = ensureDispatchEntry(state, key, anchor)
   }
+  for (const answered of snapshot.answered_approvals ?? []) state = withAnswered(state, answeredApproval(answered))
   for (const approval of snapshot.pending_approvals) state = addApproval(state, pendingApproval(previous, approval))
   for (const input of userInputs.values()) {
     state = setAgentWaiting(addQuestionEntry(state, input), input.agentId, input.id, !input.closed)
@@ -156,16 +157,30 @@ const decidedHere = ({ approvals }: ThreadState) => [...approvals.values()].filt
 /** What stood last in its turn when the agent began, with the others that have begun there before it. */
 function lastBefore(state: ThreadState, { originTurnId, startedAt }: ThreadAgent): string | null {
   const began = parseTime(startedAt) ?? Number.POSITIVE_INFINITY
-  const isBefore = (entry: ThreadEntry) => {
-    const at = 'item' in entry ? entry.item.started_at : 'at' in entry ? entry.at : null
-    return 'turnId' in entry && entry.turnId === originTurnId && (parseTime(at) ?? began) <= began
-  }
-  const all = state.entries.all
-  let place = originTurnId ? all.findLastIndex(isBefore) : -1
-  if (place < 0) return lastEntryOfTurn(state, originTurnId)
-  // What it was allowed by belongs to no turn.
+  const isBefore = (entry: ThreadEntry) =>
+    'turnId' in entry && entry.turnId === originTurnId && (timeOf(entry) ?? began) <= began
+  return (originTurnId ? lastWith(state, isBefore) : null) ?? lastEntryOfTurn(state, originTurnId)
+}
+
+const timeOf = (entry: ThreadEntry) =>
+  parseTime('item' in entry ? entry.item.started_at : 'at' in entry ? entry.at : null)
+
+/** With what follows it and belongs to no turn: what it was allowed by, and the agents that it has sent out. */
+function lastWith({ entries: { all } }: ThreadState, isMeant: (entry: ThreadEntry) => boolean): string | null {
+  let place = all.findLastIndex(isMeant)
+  if (place < 0) return null
   while (['approval', 'dispatch'].includes(all[place + 1]?.kind ?? '')) place++
   return all[place]!.id
+}
+
+/** What an agent was allowed or refused stands where it asked, unless this page knows of it. */
+function withAnswered(state: ThreadState, approval: ThreadApproval): ThreadState {
+  if (state.approvals.has(approval.id)) return state
+  const asked = parseTime(approval.askedAt) ?? Number.POSITIVE_INFINITY
+  const place = lastWith(state, (entry) => (timeOf(entry) ?? Number.POSITIVE_INFINITY) <= asked)
+  const id = approvalEntryId(approval.id)
+  const known = { ...state, approvals: withValue(state.approvals, approval.id, approval) }
+  return upsertEntry(known, { kind: 'approval', id, approvalId: approval.id }, place)
 }
 
 /** The transcript as the Engine tells it, and after which entry each agent began, by its name. */

@@ -5,6 +5,7 @@ import {
   anything,
   count,
   flagOrNone,
+  lenient,
   orAbsent,
   orNull,
   PersonRef,
@@ -133,6 +134,17 @@ export const PendingApproval = record(() => ({
 }))
 export type PendingApproval = z.infer<typeof PendingApproval>
 
+/** What an agent of the conversation asked for, and the person's answer. What it asked for itself stands with its items. */
+export const AnsweredApproval = record(() => ({
+  approval: PendingApproval,
+  decision: z.enum(['allow', 'deny']),
+  /** For how long: 'once', 'conversation' or 'workspace'. */
+  scope: words,
+  asked_at: wordsOrNone,
+  answered_at: wordsOrNone,
+}))
+export type AnsweredApproval = z.infer<typeof AnsweredApproval>
+
 /** Something that the person allowed for longer than one call. */
 export const ApprovalGrant = record(() => ({
   grant_id: someWords,
@@ -161,6 +173,8 @@ export const ThreadSnapshot = record(() => ({
   /** The last event whose effect is in here. */
   latest_seq: count,
   pending_approvals: z.array(PendingApproval).default([]),
+  /** In the order in which they were asked. */
+  answered_approvals: orAbsent(lenient(AnsweredApproval)),
   pending_user_inputs: orAbsent(z.array(PendingUserInput.catch({}))),
   approval_grants: z.array(ApprovalGrant).optional(),
 }))
