@@ -15,6 +15,8 @@ export interface InfoNeeds {
   settingsVersion(): string
   /** Names what is scheduled, and how far that has got. */
   scheduleVersion?: (() => string) | undefined
+  /** The conversation that was begun last, whichever Engine has it. */
+  newestThread(): string | null
   /** What this Engine can do beyond the least. */
   abilities: Capability[]
 }
@@ -30,6 +32,7 @@ export const infoRoutes = ({
   jobPlace,
   settingsVersion,
   scheduleVersion,
+  newestThread,
   abilities,
 }: InfoNeeds): Route[] => [
   { method: 'GET', path: '/health', handle: () => ok({ status: 'ok', service }) },
@@ -49,6 +52,7 @@ export const infoRoutes = ({
         job_operation_store_id: jobPlace,
         settings_file: settingsVersion(),
         ...(scheduleVersion && { schedule: scheduleVersion() }),
+        newest_thread: newestThread() ?? undefined,
         capabilities: { ...always, ...Object.fromEntries(abilities.map((name) => [name, true])) },
       })
     },

@@ -46,7 +46,7 @@ import type { ThreadNeeds } from '#engine/threads/routes/needs.ts'
 import { createRunner, type FolderState } from '#engine/threads/runner.ts'
 import { readOlder } from '#engine/threads/said.ts'
 import { createTakeover } from '#engine/threads/takeover.ts'
-import { loadThread } from '#engine/threads/threads.ts'
+import { loadThread, newestThread } from '#engine/threads/threads.ts'
 import { openPrivateSocket } from './privateSocket.ts'
 
 export interface AppServerNeeds {
@@ -207,6 +207,7 @@ export async function startAppServer(needs: AppServerNeeds): Promise<AppServer> 
         jobPlace: jobs.place,
         settingsVersion: file.version,
         scheduleVersion: schedule?.version,
+        newestThread: () => store.read(newestThread),
       }),
       ...configRoutes(settings, catalog, needs.reload),
       ...modelRoutes(catalog, guide),

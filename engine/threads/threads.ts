@@ -56,6 +56,10 @@ export function saveThread(sql: Sql, thread: ThreadSummary) {
   )
 }
 
+/** Of those that lists show. */
+export const newestThread = (sql: Sql) =>
+  sql.get<{ id: string }>('select id from threads where leader is null order by rowid desc limit 1')?.id ?? null
+
 export interface Listing {
   limit: number
   archived?: boolean

@@ -18,6 +18,7 @@ export interface EngineIdentity {
   /** As `EngineView` has it. */
   settings?: string
   schedule?: string
+  newestThread?: string
 }
 
 export type Fetch = typeof fetch
@@ -82,6 +83,7 @@ export function createEngineProbes({ send, clock, texts }: ProbeNeeds, stopped?:
       commit: commit && commit !== 'unknown' ? commit : null,
       ...(info.settings_file !== undefined && { settings: info.settings_file }),
       ...(info.schedule !== undefined && { schedule: info.schedule }),
+      ...(info.newest_thread !== undefined && { newestThread: info.newest_thread }),
     }
   }
 

@@ -43,6 +43,8 @@ export const RuntimeInfo = record(() => ({
   settings_file: words.optional(),
   /** Another one after each change of routines, their runs, check-ins and tasks. */
   schedule: words.optional(),
+  /** The conversation that was begun last, by whomever. */
+  newest_thread: words.optional(),
   capabilities: record(() => ({
     threads: z.boolean(),
     turns: z.boolean(),

@@ -18,6 +18,8 @@ export const EngineView = z.strictObject({
   settings: z.string().optional(),
   /** Another text after each change of what runs by itself. */
   schedule: z.string().optional(),
+  /** The conversation that was begun last, be it by another program. */
+  newestThread: z.string().optional(),
 })
 export type EngineView = z.infer<typeof EngineView>
 

@@ -260,6 +260,17 @@ test('what another window puts away leaves the list', async () => {
   expect(app().conversations.map(({ id }) => id)).toEqual(['a'])
 })
 
+test('what another program begins joins the list', async () => {
+  const world = threads('a')
+  const state = hostState()
+  const knowing = (newestThread: string) => ({ ...state, engine: { ...state.engine, newestThread } })
+  const { app, say } = await open(world, knowing('a'))
+  world.thread('b')
+  await say(knowing('b'))
+  await world.settle(1000)
+  expect(app().conversations.map(({ id }) => id)).toEqual(['b', 'a'])
+})
+
 test('a conversation that was shown and doesn’t exist is told to whoever keeps its words', async () => {
   localStorage.setItem(key('/work', 'ann'), 'gone')
   const world = threads('a')

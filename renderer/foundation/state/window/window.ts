@@ -465,6 +465,7 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
       isOtherEngine = false
     }
     if (isBack || isElsewhere) void loadConfig()
+    else hearOfNew(state, before)
     if (state.engine.folder && !before.engine.folder) void leaveGoneFolder()
     if (state.account.signedIn && !before.account.signedIn) roster.wake('group')
     settle()
@@ -506,10 +507,20 @@ export function createWindow({ api, toasts, first, clock = systemClock, board }:
     workspace.look()
   }
 
-  /** Another window has named a conversation, put it away or deleted it. It may do so with many in a row. */
-  let endListening: Off = () => {}
+  /** Another window has named a conversation, put it away or deleted it. */
   function hearOthers({ key }: StorageEvent) {
-    if (key !== `${PREF_PREFIX}sessions.changed`) return
+    if (key === `${PREF_PREFIX}sessions.changed`) lookSoon()
+  }
+
+  /** One was begun, and not here. */
+  function hearOfNew({ engine: now }: HostState, { engine: before }: HostState) {
+    const isNews = before.newestThread !== undefined && now.newestThread !== before.newestThread
+    if (isNews && now.newestThread !== undefined && !lists.has(now.newestThread)) lookSoon()
+  }
+
+  /** It may happen to many in a row. */
+  let endListening: Off = () => {}
+  function lookSoon() {
     endListening()
     endListening = clock.after(gatherMs, () => {
       // Who comes back to the window looks anyway.
