@@ -81,6 +81,13 @@ export function createOperations({ store, conversations, computers, talk, files,
       const answer = await ask(machine, 'GET', `/v1/workspace/files/read?${query}`)
       return isDone(answer) ? answer.body : null
     },
+    /** On the same computer others may have theirs. */
+    async approvals({ machine, thread, request }) {
+      const answer = await ask(machine, 'GET', '/v1/approvals?limit=500')
+      if (!isDone(answer)) return null
+      const own = answer.body.filter((one: { thread_id?: unknown }) => one.thread_id === thread)
+      return own.slice(0, Number(request.limit ?? 40))
+    },
     async 'member-result'({ machine, thread, request }) {
       const answer = await ask(machine, 'GET', `/v1/agent-runs/${encodeURIComponent(String(request.runId))}`)
       if (!isDone(answer) || answer.body.owner_session_id !== thread) return null

@@ -263,6 +263,8 @@ test('a key that a cloud computer was given stands in no file, log or list of pr
   const written = async () =>
     (await told()).items.find(({ kind }: { kind: string }) => kind === 'command_execution')?.detail
   await expect.poll(written).toMatch(/^\[main \w+\] high water\n<\[redacted\]>$/)
+  const answered = await operate('inspect', { resource: 'approvals' })
+  expect(answered.result).toMatchObject([{ outcome: 'allowed_once', target: expect.stringContaining('git commit') }])
   expect(await operate('key', { provider: 'mine', key: `${key}-not` })).toMatchObject({ error: {} })
   expect(await operate('key', { provider: 'mine', key })).toMatchObject({ result: { scope: 'session' } })
   const asked = { prompt: 'hello', operation_key: 'one', model: 'small', model_provider: 'mine' }

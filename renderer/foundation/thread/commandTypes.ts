@@ -5,7 +5,7 @@ import type { AutoReviewGrant } from '#core/engine/autoReview.ts'
 import type { PersonRef } from '#core/records/open.ts'
 import type { ConversationCursor, MemberRole } from '#renderer/foundation/wire/platform.ts'
 import type { RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
-import type { QuestionAnswer } from '#core/engine/asks.ts'
+import type { ListedApproval, QuestionAnswer } from '#core/engine/asks.ts'
 import type { ThreadStore } from './stateTypes.ts'
 
 /** The same for every try of one change, so that it happens once: "vl-" and a random id. */
@@ -84,6 +84,11 @@ export interface ModelFields {
 /** Everything that a person does to a conversation, other than reading it. */
 export interface ThreadCommands {
   composerTools(): Promise<RemoteOperationResult['result'] | null>
+  /**
+   * What was asked for in a shared conversation, answered or not. Null when it could not be read; 'away' where there is
+   * nothing to read it from, such as a computer that is off.
+   */
+  listApprovals(limit: number): Promise<readonly ListedApproval[] | 'away' | null>
   memberOutput(runId: string): Promise<{ text: string; error: string; truncated: boolean } | null>
   sendMessage(
     prompt: string,

@@ -1,10 +1,20 @@
 /** What a page asks of the cloud computer of a shared conversation, by way of the platform, and what it answers. */
 import { late, z } from '#core/schema.ts'
-import { Decision, QuestionAnswers } from '#core/engine/asks.ts'
+import { Decision, ListedApproval, QuestionAnswers } from '#core/engine/asks.ts'
 import { EngineTurn } from '#core/engine/conversation.ts'
 import { ReasoningEffort } from '#core/engine/turns.ts'
 import { text } from '#core/records/fields.ts'
-import { anything, count, orAbsent, orNull, record, someWords, words, wordsOrNone } from '#core/records/open.ts'
+import {
+  anything,
+  count,
+  lenient,
+  orAbsent,
+  orNull,
+  record,
+  someWords,
+  words,
+  wordsOrNone,
+} from '#core/records/open.ts'
 
 const Identifier = text(1, 256)
 const Prompt = z.string().min(1).max(256_000)
@@ -147,3 +157,6 @@ export const RemoteOperationResult = record(() => ({
   ),
 }))
 export type RemoteOperationResult = z.infer<typeof RemoteOperationResult>
+
+/** For 'approvals': those of this conversation, the newest first. */
+export const RemoteApprovals = record(() => ({ threadId: words, result: lenient(ListedApproval) }))

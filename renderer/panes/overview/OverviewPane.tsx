@@ -55,7 +55,7 @@ function ConversationOverview({ id }: { id: string }) {
       {isShared ? <CloudEnvironmentSection /> : <EnvironmentSection threadId={threadId} />}
       {isShared && <PeopleSection />}
       <ActivitySection id={id} />
-      {!isShared && <AnsweredSection />}
+      <AnsweredSection />
       {isShared ? <ReportedGitSection /> : threadId && <ThreadGitSection threadId={threadId} />}
       {!isShared && <Ports />}
     </>

@@ -89,3 +89,16 @@ test('files of the computer come as they are, or with its refusal', async () => 
   fake.answers = () => ok({ threadId: 'c1', result: { skills: ['x'] } })
   expect(await commands.composerTools()).toMatchObject({ skills: ['x'] })
 })
+
+test('approvals are read from the conversation’s own computer, and none are missed while that is off', async () => {
+  const { fake, commands } = converse({ shared: 1 })
+  const row = { approval_id: 'a1', outcome: 'allowed_once' }
+  fake.answers = () => ok({ threadId: 'c1', result: [row, 'broken'] })
+  expect(await commands.listApprovals(40)).toMatchObject([row])
+  fake.answers = () => refusal(409, 'session_computer_unavailable')
+  expect(await commands.listApprovals(40)).toBe('away')
+  for (const answer of [refusal(503), ok({ threadId: 'other', result: [row] })]) {
+    fake.answers = () => answer
+    expect(await commands.listApprovals(40)).toBeNull()
+  }
+})

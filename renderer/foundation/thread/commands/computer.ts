@@ -3,7 +3,7 @@ import type { RequestEnvelope, RequestResult } from '#core/records/requests.ts'
 import { type Answer, codeOf, isDone } from '#renderer/foundation/failure/failure.ts'
 import type { KeyOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import { read } from '#core/records/open.ts'
-import { CloudProvider, RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
+import { CloudProvider, RemoteApprovals, RemoteOperationResult } from '#renderer/foundation/wire/remote.ts'
 import type { Frame } from './frame.ts'
 
 const isGone = (answer: Answer) =>
@@ -50,6 +50,14 @@ export function createComputerCommands(frame: Frame) {
       const request = frame.operate({ kind: 'inspect', request: { resource: 'composer' } })
       const answer = await host.request(request).catch(() => null)
       return (answer && resultOf(answer)?.result) ?? null
+    },
+    async listApprovals(limit) {
+      if (!isShared) return 'away'
+      const request = frame.operate({ kind: 'inspect', request: { resource: 'approvals', limit } })
+      const { status, body } = (await host.request(request).catch(() => null)) ?? {}
+      if (status === 404 || status === 409) return 'away'
+      const told = status === 200 ? read(RemoteApprovals, body) : null
+      return told?.threadId === store.getState().conversationId ? told.result : null
     },
     listFiles: (path = '') => readPath('files', path),
     readFile: (path) => readPath('file', path),

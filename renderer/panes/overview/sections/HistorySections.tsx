@@ -42,7 +42,8 @@ export function ActivitySection({ id }: { id: string }): ReactNode {
 
 export function AnsweredSection(): ReactNode {
   const waiting = useConversationPart(({ view }) => view.approvals.map(({ id }) => id).join())
-  const answered = useAnsweredApprovals(waiting)
+  const shared = useConversationPart(({ meta, commands }) => (meta.conversationId === null ? null : commands))
+  const answered = useAnsweredApprovals(waiting, shared)
   if (!answered.loaded || (!answered.failed && answered.rows.length === 0)) return null
   return (
     <OverviewSection id="answered" title={translate('your_vuzez.approvals.history')} startsOpen={false}>
