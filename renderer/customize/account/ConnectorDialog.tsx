@@ -54,7 +54,9 @@ export function ConnectorDialog(props: ConnectorDialogProps): ReactNode {
   useLocale()
   const { connectors, list, row } = props
   const { busy, run, open, disconnect } = connectors
-  const [leaving, setLeaving] = useState(false)
+  /** Null until the person was asked: whoever says no is back at the button. */
+  const [leaving, setLeaving] = useState<boolean | null>(null)
+  const leave = useRef<HTMLButtonElement>(null)
   const cancel = useRef<HTMLButtonElement>(null)
   useWayBack()
   const action = accountRowAction(list, row)
@@ -64,13 +66,20 @@ export function ConnectorDialog(props: ConnectorDialogProps): ReactNode {
       <ModalDialog
         open={!leaving}
         onOpenChange={(next) => next || leaving || open(null)}
+        initialFocus={leaving === null ? undefined : leave}
         title={name}
         description={accountRowSummary(row)}
         closeLabel={translate('action.close')}
         actions={
           <>
             {canDisconnectAccountRow(list, row) && (
-              <Button variant="ghost" className={styles.leave} disabled={busy} onClick={() => setLeaving(true)}>
+              <Button
+                ref={leave}
+                variant="ghost"
+                className={styles.leave}
+                disabled={busy}
+                onClick={() => setLeaving(true)}
+              >
                 {translate('connectors.browse.disconnect')}
               </Button>
             )}
@@ -88,7 +97,7 @@ export function ConnectorDialog(props: ConnectorDialogProps): ReactNode {
         <About {...props} action={action} />
       </ModalDialog>
       <ModalDialog
-        open={leaving}
+        open={leaving === true}
         onOpenChange={(next) => next || busy || setLeaving(false)}
         initialFocus={cancel}
         title={translate('account_connectors.disconnect', { name })}

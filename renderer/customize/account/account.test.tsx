@@ -182,6 +182,10 @@ test('an app is connected and left again, and nothing is sent about one that has
   }
   await button('Disconnect').click()
   await expect.element(button('Cancel')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => document.activeElement?.textContent).toBe('Disconnect')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(button('Cancel')).toHaveFocus()
   // The dialog before may still be leaving.
   const question = page.getByRole('dialog', { name: 'Disconnect Docs from your account?' })
   await question.getByRole('button', { name: 'Disconnect' }).click()
