@@ -111,7 +111,7 @@ export async function startPlatform({
   const environments = createEnvironments({ store, seal, now: conversations.now })
   const runs = createRuns({ store, now: conversations.now })
   const waste = createWaste({ folder, log })
-  const copies = createCopies({ repositories, gitHttp, folder, waste })
+  const copies = createCopies({ repositories, gitHttp, folder, waste, environments })
   const setups = createSetups({
     ...{ store, people, clock, environments, repositories, gitHttp, runs, copies, waste, run, folder, log },
   })

@@ -70,6 +70,9 @@ export function createEnvironments({ store, seal, now }: { store: Store; seal: S
     /** Also those that are archived. */
     allOf: ({ id }: Pick<Person, 'id'>): Environment[] =>
       store.all<Row>(`select ${columns} from environments where owner = ?`, id).map(read),
+    /** Nobody has deleted it. */
+    isThere: ({ id }: Pick<Environment, 'id'>) =>
+      store.get('select 1 as some from environments where id = ? and archived = 0', id) !== undefined,
     isNamed: ({ id }: Person, name: string, except = '') =>
       store.get(
         'select 1 as some from environments where owner = ? and name = ? and archived = 0 and id <> ?',
@@ -100,8 +103,10 @@ export function createEnvironments({ store, seal, now }: { store: Store; seal: S
       store.run('update environments set revision = ? where id = ?', revision + 1, id)
       return load(id, { id: owner })!
     },
-    archive({ id, owner }: Environment) {
-      store.run('update environments set archived = 1, is_default = 0 where id = ?', id)
+    /** Its name stays for what was done there. */
+    archive({ id, owner, createdAt }: Environment) {
+      const json = JSON.stringify({ createdAt, updatedAt: now() })
+      store.run('update environments set archived = 1, is_default = 0, json = ? where id = ?', json, id)
       return load(id, { id: owner })!
     },
   }

@@ -8,7 +8,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:f
 import { dirname, join } from 'node:path'
 import type { GitHttp } from '#platform/codeHost/gitHttp.ts'
 import type { Repositories } from '#platform/codeHost/repositories.ts'
-import type { Environment } from '#platform/environments/environments.ts'
+import type { Environment, Environments } from '#platform/environments/environments.ts'
 import type { Setup } from '#platform/environments/form.ts'
 import type { Waste } from '#platform/store/waste.ts'
 
@@ -17,6 +17,7 @@ export interface CopiesNeeds {
   gitHttp: GitHttp
   folder: string | null
   waste: Waste
+  environments: Pick<Environments, 'isThere'>
 }
 
 export type Copies = ReturnType<typeof createCopies>
@@ -30,7 +31,7 @@ function copy(from: string, to: string) {
   })
 }
 
-export function createCopies({ repositories, gitHttp, folder, waste }: CopiesNeeds) {
+export function createCopies({ repositories, gitHttp, folder, waste, environments }: CopiesNeeds) {
   const all = folder && join(folder, 'ready')
   const placeOf = ({ id }: Pick<Environment, 'id'>) => join(all!, id)
   /** Another one for whatever could make another home. */
@@ -60,7 +61,8 @@ export function createCopies({ repositories, gitHttp, folder, waste }: CopiesNee
     async keep(environment: Environment, print: string, home: string, isSpare = false) {
       const place = placeOf(environment)
       const made = isSpare ? home : `${home}.copy`
-      if (!isSpare && !(await copy(home, made))) return waste.discard(made)
+      // The environment may have been deleted meanwhile.
+      if ((!isSpare && !(await copy(home, made))) || !environments.isThere(environment)) return waste.discard(made)
       mkdirSync(place, { recursive: true, mode: 0o700 })
       for (const name of readdirSync(place)) waste.discard(join(place, name))
       renameSync(made, join(place, print))

@@ -22,6 +22,9 @@ const keyOf = ({ headers }: Asked) => {
   return typeof key === 'string' ? key : null
 }
 
+const code = 'environment_setup_test_running'
+const isRunning = problem(409, code, { error: { code, message: 'Another test of this environment is still running.' } })
+
 export function setupRoutes(needs: SetupRoutesNeeds): Route[] {
   const { repositories, environments, runs, setups, organizations } = needs
   const within = (act: (asked: Asked, environment: Environment) => Answer) => (asked: Asked) => {
@@ -63,7 +66,7 @@ export function setupRoutes(needs: SetupRoutesNeeds): Route[] {
         if (refusal) return refusal
         const setup = readSetupForm(asked.body)
         if ('status' in setup) return setup
-        if (setups.isTesting(environment)) return problem(409, 'environment_setup_test_running')
+        if (setups.isTesting(environment)) return isRunning
         return { status: 202, body: { run: setups.test(environment, setup, key) } }
       }),
     },

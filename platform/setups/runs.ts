@@ -68,6 +68,7 @@ export function createRuns({ store, now }: { store: Store; now(): string }) {
     },
     keep: ({ id }: SetupRun, lines: readonly Line[]) =>
       store.write(() => {
+        if (!store.get('select 1 as some from setup_runs where id = ?', id)) return
         const { last } = store.get<{ last: number }>(
           'select coalesce(max(n), 0) as last from setup_lines where run = ?',
           id,

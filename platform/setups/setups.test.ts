@@ -121,6 +121,22 @@ test('a set-up ends when it takes too long, and with the platform', async () => 
   expect(await last(again)).toMatchObject({ state: 'failed', reason: 'It was cut off.' })
 })
 
+test('of an environment that is deleted while its setup is tried nothing stays', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const platform = await startPlatform({ folder, run: await createRunTask(process.env) })
+  onTestFinished(() => platform.stop())
+  const ada = await callerFor('Ada', platform.url)
+  const variables = { set: { TOKEN: { value: secret, secret: true } }, clear: [] }
+  const { environment } = await ada('POST', '/api/environments', { name: 'Short', variables })
+  const path = `/api/environments/${environment.id}`
+  const { run } = await ada('POST', `${path}/setup-tests`, { setup: { script: 'echo begun\nsleep 1000000' } })
+  await expect.poll(async () => JSON.stringify(await ada('GET', `${path}/setup-tests/${run.id}`))).toContain('begun')
+  expect(await ada('POST', `${path}/archive`)).toMatchObject({ environment: { variables: [], setup: { script: '' } } })
+  await expect.poll(() => readdirSync(join(folder, 'setups'))).toEqual([])
+  expect(await ada('GET', `${path}/setup-tests`)).toMatchObject({ runs: [] })
+})
+
 test('a repository says how a computer is made ready for it, the same each time', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'platform-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -64,7 +64,7 @@ const runScript = 'cd -- "$1" && bash -n "$0" && BASH_ENV=/setup/guard exec bash
 export function createSetups(needs: SetupsNeeds) {
   const { store, people, clock, environments, repositories, gitHttp, runs, copies, waste, folder } = needs
   const { run: runTask, log: complain } = needs
-  const underWay = new Map<AbortController, Promise<boolean>>()
+  const underWay = new Map<AbortController, { environment: string; done: Promise<boolean> }>()
   const tested = new Set<string>()
   const trials = folder && join(folder, 'setups')
   const now = () => new Date(clock.now()).toISOString()
@@ -174,7 +174,7 @@ export function createSetups(needs: SetupsNeeds) {
   /** So that nothing goes on when the platform ends. */
   function begin(job: Omit<Job, 'signal'>, end = new AbortController()) {
     const done = carryOut(job, end).finally(() => underWay.delete(end))
-    underWay.set(end, done)
+    underWay.set(end, { environment: job.environment.id, done })
     return done
   }
 
@@ -197,8 +197,12 @@ export function createSetups(needs: SetupsNeeds) {
       }
       await copies.keep(environment, print, unfinished)
     }
-    if (!end.signal.aborted) renameSync(unfinished, home)
-    return !end.signal.aborted
+    if (end.signal.aborted) {
+      waste.discard(unfinished)
+      return false
+    }
+    renameSync(unfinished, home)
+    return true
   }
 
   return {
@@ -242,11 +246,14 @@ export function createSetups(needs: SetupsNeeds) {
     /** What there is of an environment that goes. */
     forget(environment: Pick<Environment, 'id'>) {
       runs.removeAllOf(environment)
-      store.afterwards(() => copies.remove(environment))
+      store.afterwards(() => {
+        for (const [end, one] of underWay) if (one.environment === environment.id) end.abort()
+        copies.remove(environment)
+      })
     },
     async close() {
       for (const end of underWay.keys()) end.abort()
-      await Promise.all(underWay.values())
+      await Promise.all([...underWay.values()].map(({ done }) => done))
     },
   }
 }
