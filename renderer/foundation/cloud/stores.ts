@@ -91,6 +91,7 @@ function refreshAll() {
 }
 
 const startingMs = 2000
+const watchedMs = 5000
 const failedMs = 5000
 const longestRestMs = 60_000
 
@@ -119,6 +120,9 @@ function createNext(ask: () => unknown) {
 const nextComputers = createNext(refreshComputers)
 const nextPlaces = createNext(refreshPlaces)
 
+/** How many show what becomes of them, whoever has done it and wherever. */
+let watchers = 0
+
 // Computers --------------------------------------------------------------------------------------------------------------
 
 const Listed = record(() => ({ computers: orElse(z.array(z.unknown()), []) }))
@@ -144,7 +148,7 @@ export async function refreshComputers(): Promise<void> {
 
   nextComputers.hasRead(own.clock, hasFailed)
   const isStarting = computers?.some(({ heat }) => heat === 'starting')
-  if (isStarting && !hasFailed) nextComputers.plan(own.clock, startingMs)
+  if (!hasFailed && (isStarting || watchers > 0)) nextComputers.plan(own.clock, isStarting ? startingMs : watchedMs)
 }
 
 // Environments -----------------------------------------------------------------------------------------------------------
@@ -159,13 +163,14 @@ export async function refreshPlaces(): Promise<void> {
   const isLatest = beginPlaces()
   const result = await listEnvironments(own.host, { accountId: own.person })
   if (!isLatest()) return
-  nextPlaces.hasRead(own.clock, !result.ok && isUnreachable(result.refusal))
+  const hasFailed = !result.ok && isUnreachable(result.refusal)
+  nextPlaces.hasRead(own.clock, hasFailed)
+  if (!hasFailed && watchers > 0) nextPlaces.plan(own.clock, watchedMs)
   if (result.ok) {
     const { environments: cloud, ...view } = result.value
     PlacesStore.setState({ ...view, cloud, canCreate: true, offline: false, gate: null })
   } else {
-    const offline = isUnreachable(result.refusal)
-    PlacesStore.setState({ offline, gate: offline ? null : result.refusal.gate })
+    PlacesStore.setState({ offline: hasFailed, gate: hasFailed ? null : result.refusal.gate })
   }
 }
 
@@ -199,6 +204,19 @@ export function useComputers<Part>(select: (computers: ComputersSnapshot) => Par
 export function usePlaces<Part>(select: (places: PlacesSnapshot) => Part): Part {
   const person = useBound()
   return useStore(PlacesStore, (state) => select(state.person === person ? state : noPlaces))
+}
+
+/** While it is shown, both are read again and again. */
+export function usePlacesPolling(): void {
+  const person = useBound()
+  useEffect(() => {
+    if (person === null) return
+    watchers++
+    refreshAll()
+    return () => {
+      watchers--
+    }
+  }, [person])
 }
 
 export function useCloudLaunchClosed(): boolean | null {

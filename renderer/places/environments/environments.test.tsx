@@ -1,9 +1,10 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { createTestClock } from '#core/clock.ts'
 import { bindCloud } from '#renderer/foundation/cloud/stores.ts'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
-import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
+import { createWorld, hostState, type World } from '#renderer/foundation/state/testing/world.ts'
 import '#renderer/places/frame/register.ts'
 import { PlaceRouter } from '#renderer/places/frame/PlaceRouter.tsx'
 import { EnvironmentsSheetSlot } from '#renderer/shell/slots.ts'
@@ -32,7 +33,7 @@ function show() {
     sent: [] as string[],
     keys: [] as (string | undefined)[],
     bodies: [] as Fields[],
-    answer: (_line: string): ReturnType<typeof ok> | undefined => undefined,
+    answer: (_line: string): ReturnType<World['answer']> => undefined,
   }
   const world = createWorld()
   world.answer = (line, { target, method, body, operationKey }) => {
@@ -128,12 +129,41 @@ it('leaves alone what somebody is typing when the environment changes elsewhere,
   await expect.element(field('Name')).toHaveValue('My pier')
   await expect.element(page.getByText('changed elsewhere')).not.toBeInTheDocument()
 
-  cloud.environments = [environment('pier', 'Their pier', { revision: 3 })]
+  await userEvent.fill(field('Setup script'), 'make mine')
+  cloud.environments = [environment('pier', 'Their pier', { revision: 3, setup: { script: 'make all' } })]
   comeBack()
   await expect.element(page.getByText('changed elsewhere')).toBeVisible()
   await expect.element(field('Name')).toHaveValue('My pier')
   await button('Reload').click()
   await expect.element(field('Name')).toHaveValue('Their pier')
+  await expect.element(field('Setup script')).toHaveValue('make mine')
+})
+
+it('takes in the repositories that a new environment is wanted for, and hears of no change elsewhere', async () => {
+  show()
+  openEnvironmentsSheet('new', { guided: [{ repo: 'ada/boat', branch: null }] })
+  await expect.element(field('Name')).toHaveValue('Linux · boat')
+  await expect.element(page.getByText('ada/boat', { exact: true }).first()).toBeVisible()
+  await expect.element(page.getByText('changed elsewhere')).not.toBeInTheDocument()
+  await button('Cancel').click()
+  await button('Discard changes').click()
+})
+
+it('follows computers while somebody looks, and leaves no question to the next person', async () => {
+  const { cloud, api, tell } = show()
+  openPlace({ kind: 'environments' })
+  const clock = createTestClock()
+  bindCloud(api, null)
+  bindCloud(api, 'ada', clock)
+  await expect.element(button('Stop Boat')).not.toBeInTheDocument()
+  cloud.computers = [computer('c1')]
+  await clock.advance(5000)
+  await expect.element(button('Stop Boat')).toBeVisible()
+  await button('More for Pier').click()
+  await choose('Delete…')
+  await expect.element(button('Delete environment')).toBeVisible()
+  tell(hostState({}, 'bo'))
+  await expect.element(button('Delete environment')).not.toBeInTheDocument()
 })
 
 it('asks before changes are left behind, whatever leads away from them', async () => {
@@ -203,8 +233,15 @@ it('adds proposed commands only as they were shown', async () => {
   await button('Try again').click()
   await page.getByRole('checkbox', { name: 'Do npm ci' }).click()
   await expect.element(field('Setup script')).toHaveValue('')
+  let answer = () => {}
+  const late = new Promise<void>((done) => {
+    answer = done
+  })
+  cloud.answer = (line) => (line.includes('setup-proposal') ? late.then(() => ok({ proposal: told })) : undefined)
   await button('Add to setup script').click()
-  await expect.element(field('Setup script')).toHaveValue(setupBlock(told, 0))
+  await userEvent.fill(field('Setup script'), 'typed meanwhile')
+  answer()
+  await expect.element(field('Setup script')).toHaveValue(`typed meanwhile\n\n${setupBlock(told, 0)}`)
 })
 
 it('wraps a command so that a shell runs it unchanged, and adds it once', () => {

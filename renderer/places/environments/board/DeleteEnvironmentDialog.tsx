@@ -7,7 +7,7 @@ import { translateLive, useLocale } from '#renderer/foundation/texts/useLocale.t
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
-import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { useOwnToasts } from '#renderer/places/environments/useOwnToasts.ts'
 import { deleteEnvironment, type DeleteProblem } from './levers.ts'
 
 interface Props {
@@ -21,7 +21,7 @@ export function DeleteEnvironmentDialog({ row, next, onClose }: Props): ReactNod
   useLocale()
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
-  const toasts = useToastManager()
+  const tell = useOwnToasts()
   const cancel = useRef<HTMLButtonElement>(null)
   const [isBusy, setBusy] = useState(false)
   const [problem, setProblem] = useState<DeleteProblem>(null)
@@ -36,7 +36,7 @@ export function DeleteEnvironmentDialog({ row, next, onClose }: Props): ReactNod
     setBusy(false)
     setProblem(problem)
     if (problem) return
-    toasts.add({ title: translateLive('env.deleted', { name }) })
+    tell({ title: translateLive('env.deleted', { name }) })
     onClose()
   }
   async function signIn() {

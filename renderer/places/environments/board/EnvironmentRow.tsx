@@ -1,13 +1,7 @@
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
-import { systemClock } from '#core/clock.ts'
 import { signInAgain } from '#renderer/foundation/accountPrivacy.ts'
 import type { EnvironmentRowState } from '#renderer/foundation/cloud/board.ts'
-import {
-  makeDefaultEnvironment,
-  refreshComputers,
-  refreshPlaces,
-  useComputers,
-} from '#renderer/foundation/cloud/stores.ts'
+import { makeDefaultEnvironment, refreshComputers, refreshPlaces } from '#renderer/foundation/cloud/stores.ts'
 import { heatWord, rebuiltWords, troubleWords } from '#renderer/foundation/cloud/words.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -17,8 +11,8 @@ import { CheckIcon, CircleIcon, MoreIcon, StopIcon, TrashIcon, WarningIcon } fro
 import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import { StateGlyph } from '#renderer/kit/styled/status/StateGlyph.tsx'
-import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { environmentSizeLabel } from '#renderer/places/environments/sizes.ts'
+import { useOwnToasts } from '#renderer/places/environments/useOwnToasts.ts'
 import { cloudPlace, setNewSessionPlace } from '#renderer/places/where/startPlace.ts'
 import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
 import styles from './board.module.css'
@@ -50,25 +44,11 @@ const StopWords = ({ told, name }: { told: Parameters<typeof stopOutcomeWords>[0
   return stopOutcomeWords(told, name)
 }
 
-const idleMs = 3000
-
-/** Stops an environment's computers, and follows those that wait until they are idle. */
 function useStop({ env, running }: EnvironmentRowState) {
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
-  const toasts = useToastManager()
+  const tell = useOwnToasts()
   const [isStopping, setStopping] = useState(false)
-  const [waits, setWaits] = useState(false)
-  const isOn = running.length > 0
-  if (waits && !isOn) setWaits(false)
-
-  const seen = useComputers((state) => state)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each answer leads to the next question
-  useEffect(() => {
-    // Whoever comes back to the window sees how it is, and it goes on from there.
-    const ask = () => void (document.visibilityState === 'visible' && refreshComputers())
-    return waits ? systemClock.after(idleMs, ask) : undefined
-  }, [waits, seen])
 
   async function stop() {
     if (isStopping || !person) return
@@ -76,8 +56,7 @@ function useStop({ env, running }: EnvironmentRowState) {
     const told = await stopComputers(api, person, running)
     await Promise.all([refreshComputers(), refreshPlaces()])
     setStopping(false)
-    setWaits(told.kind === 'waiting')
-    toasts.add({
+    tell({
       title: <StopWords told={told} name={env.name} />,
       ...(told.kind !== 'stopped' && told.kind !== 'waiting' && { data: { tone: 'error' } }),
       ...(told.kind === 'reauth' && {
@@ -85,7 +64,7 @@ function useStop({ env, running }: EnvironmentRowState) {
       }),
     })
   }
-  return { isStopping, canStop: isOn, stop: () => void stop() }
+  return { isStopping, canStop: running.length > 0, stop: () => void stop() }
 }
 
 interface EnvironmentRowProps {
@@ -96,7 +75,7 @@ interface EnvironmentRowProps {
 
 export function EnvironmentRow({ row, offline, onRemove }: EnvironmentRowProps): ReactNode {
   useLocale()
-  const toasts = useToastManager()
+  const tell = useOwnToasts()
   const startNew = useApp(({ startNew }) => startNew)
   const { isStopping, ...stopping } = useStop(row)
   const { env, state, deletionPending, isDefault } = row
@@ -122,7 +101,7 @@ export function EnvironmentRow({ row, offline, onRemove }: EnvironmentRowProps):
   async function makeDefault() {
     const made = await makeDefaultEnvironment(id, env.revision)
     const title = made.ok ? translateLive('settings.cloud.made_default', { name }) : made.words
-    toasts.add({ title, ...(!made.ok && { data: { tone: 'error' } }) })
+    tell({ title, ...(!made.ok && { data: { tone: 'error' } }) })
     if (!made.ok) void refreshPlaces()
   }
 

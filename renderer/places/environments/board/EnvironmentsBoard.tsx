@@ -1,5 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react'
 import { type EnvironmentRowState, useEnvironmentsBoard } from '#renderer/foundation/cloud/board.ts'
+import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { usePlacesPolling } from '#renderer/foundation/cloud/stores.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -24,9 +26,15 @@ export function NewEnvironmentButton({ variant }: { variant: 'primary' | 'glass'
 
 const Unreachable = () => <Notice tone="warning">{translate('env.unreachable')}</Notice>
 
-/** The person's environments, and what can be done with each. */
+/** The person's environments, and what can be done with each. Nobody finds there what somebody else has begun. */
 export function EnvironmentsBoard(): ReactNode {
+  const person = useHost(({ state }) => state.account.person?.id ?? null)
+  return <Board key={person} />
+}
+
+function Board() {
   useLocale()
+  usePlacesPolling()
   const { signedIn, offline, gate, rows } = useEnvironmentsBoard()
   const list = useRef<HTMLUListElement>(null)
   const [going, setGoing] = useState<EnvironmentRowState | null>(null)

@@ -66,7 +66,7 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
   const { guided, test: isTestWanted } = useEnvironmentsSheet()
   const { offered, first } = useFirst(environment === null)
   const state = useEnvironmentForm(environment, first)
-  const { form, isChanged, isContested, change, forget } = state
+  const { form, isChanged, isContested, change, forget, giveWay } = state
   const [isSaving, setSaving] = useState(false)
   const [problem, setProblem] = useState<Problem | null>(null)
   const name = useRef<HTMLInputElement>(null)
@@ -184,7 +184,7 @@ export function EnvironmentEditor({ environment }: { environment: CloudEnvironme
                 label: translate('action.reload'),
                 onPress() {
                   setProblem(null)
-                  if (!problem) forget()
+                  if (!problem) giveWay()
                   void refreshPlaces()
                 },
               },

@@ -74,9 +74,9 @@ export function edited({ edits, before }: Draft, now: Form, more: Edits): Draft 
 export const hasEdits = ({ edits }: Draft, now: Form): boolean =>
   keysOf(edits).some((key) => !isSame(edits[key], now[key]))
 
-/** Somebody else has changed what the person is changing too. */
-export const isContested = ({ edits, before }: Draft, now: Form): boolean =>
-  keysOf(edits).some((key) => key !== 'clear' && !isSame(before[key], now[key]) && !isSame(edits[key], now[key]))
+/** What somebody else has changed, and the person is changing too. */
+export const contestedIn = ({ edits, before }: Draft, now: Form): (keyof Edits)[] =>
+  keysOf(edits).filter((key) => key !== 'clear' && !isSame(before[key], now[key]) && !isSame(edits[key], now[key]))
 
 // Repositories -----------------------------------------------------------------------------------------------------------
 

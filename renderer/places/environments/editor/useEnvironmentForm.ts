@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
-import { edited, type Edits, type Form, formOf, hasEdits, isContested, readDraft, writeDraft } from './form.ts'
+import { contestedIn, edited, type Edits, type Form, formOf, hasEdits, readDraft, writeDraft } from './form.ts'
 
 const noValues: Form['set'] = {}
 
@@ -15,14 +15,21 @@ export function useEnvironmentForm(environment: CloudEnvironment | null, first: 
     ? formOf(environment)
     : { ...{ name: '', script: '', network: 'open', domains: [], set: {}, clear: [] }, ...first }
   const form: Form = { ...now, ...draft.edits, set }
+  // What a new one begins with is nobody's change.
+  const contested = environment ? contestedIn(draft, now) : []
   return {
     form,
     isChanged: hasEdits(draft, now) || set !== noValues,
-    isContested: isContested(draft, now),
+    isContested: contested.length > 0,
     change({ set: values, ...edits }: Edits & Partial<Pick<Form, 'set'>>) {
       if (values) setValues(Object.keys(values).length > 0 ? values : noValues)
       // Also where only a value has changed: what is sent is another request.
       kept.write(writeDraft(edited(draft, now, edits)))
+    },
+    /** Takes over what somebody else has changed. All else that was written stays. */
+    giveWay() {
+      const theirs = Object.fromEntries(contested.map((key) => [key, now[key]]))
+      kept.write(writeDraft(edited(draft, now, theirs)))
     },
     forget() {
       setValues(noValues)

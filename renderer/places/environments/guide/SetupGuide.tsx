@@ -1,5 +1,5 @@
 /** Proposes commands for the setup script. They run in no other way than with the script. */
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { asAccount } from '#renderer/foundation/cloud/call.ts'
 import { spelledOut } from '#renderer/content/display/unseenMarks.ts'
 import { latest } from '#renderer/foundation/latest.ts'
@@ -51,6 +51,11 @@ function Proposal({ repository, all, onAdd }: ProposalProps) {
   const [chosen, choose] = useState<readonly number[]>([])
   const [isChecking, setChecking] = useState(false)
   const { repo, branch } = repository
+  /** The form that the person goes on writing in while the repository is looked at. */
+  const give = useRef(onAdd)
+  useEffect(() => {
+    give.current = onAdd
+  })
 
   const read = () => (person ? loadProposal(asAccount(api, person), repository, all) : Promise.resolve(null))
   async function load() {
@@ -76,7 +81,7 @@ function Proposal({ repository, all, onAdd }: ProposalProps) {
     setChecking(false)
     choose([])
     if (JSON.stringify(now) !== JSON.stringify(proposal)) return setProposal('failed')
-    onAdd([...chosen].sort((a, b) => a - b).map((index) => setupBlock(proposal, index)))
+    give.current([...chosen].sort((a, b) => a - b).map((index) => setupBlock(proposal, index)))
   }
 
   return (

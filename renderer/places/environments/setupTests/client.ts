@@ -2,7 +2,8 @@
 import { z } from '#core/schema.ts'
 import { count, orElse, orNull, read, record, someWords, words, wordsOrNull } from '#core/records/open.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
-import { askPlatform, type PlatformHost, readPlatformRefusal } from '#renderer/foundation/cloud/call.ts'
+import { askPlatform, type PlatformHost } from '#renderer/foundation/cloud/call.ts'
+import { environmentRefusalText, readEnvironmentRefusal } from '#renderer/foundation/cloud/environments.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
 import type { Form } from '#renderer/places/environments/editor/form.ts'
 
@@ -77,7 +78,9 @@ export async function startSetupTest(
   const { status = 0 } = answer ?? {}
   const run = status === 200 || status === 202 ? read(Started, answer?.body)?.run : null
   if (run?.environmentId === environment) return { kind: 'started', run: run.id }
-  const { code, message } = readPlatformRefusal(answer)
+  const refusal = readEnvironmentRefusal(answer)
+  const { code, problems } = refusal
+  const message = problems.length > 0 ? environmentRefusalText(refusal) : refusal.message
   const isFinal = status >= 400 && status < 500 && status !== 401 && status !== 408
   return isFinal && code && message ? { kind: 'refused', code, message } : { kind: 'unknown' }
 }

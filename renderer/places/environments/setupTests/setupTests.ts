@@ -40,6 +40,7 @@ export interface SetupTestsState {
 const nothing: SetupTestsState = { isStarting: false, isPending: false, problem: null, log: null, runs: null }
 const mostPages = 100
 const idleMs = 500
+const runningMs = 5000
 const soonestMs = 750
 const longestMs = 10_000
 
@@ -55,8 +56,19 @@ export function createSetupTests(api: PlatformHost, person: string, environment:
 
   async function list() {
     const isLatest = beginList()
-    const runs = await listSetupTests(host, environment)
-    if (isLatest()) store.setState({ runs: runs ?? 'failed' })
+    for (let isFirst = true; ; isFirst = false) {
+      const runs = await listSetupTests(host, environment)
+      if (!isLatest()) return
+      if (runs || isFirst) store.setState({ runs: runs ?? 'failed' })
+      const isRunning = runs ? runs.some(({ state }) => state === 'running') : !isFirst
+      if (!isRunning) {
+        if (!isFirst) void refreshPlaces()
+        return
+      }
+      // It may have begun elsewhere: nobody tells when it ends.
+      await pause(clock, runningMs)
+      if (!isLatest()) return
+    }
   }
 
   async function follow(id: string) {
@@ -78,7 +90,8 @@ export function createSetupTests(api: PlatformHost, person: string, environment:
       if (page.run.state !== 'running') {
         // How the next computer begins may be another thing by now.
         void refreshPlaces()
-        return list()
+        void list()
+        return
       }
       await pause(clock, idleMs)
       if (!isLatest()) return
