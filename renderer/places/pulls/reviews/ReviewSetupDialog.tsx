@@ -302,11 +302,14 @@ function Outcome({ written, problem, secret }: InstallResult & { secret: string 
   const files = written.join(', ')
   if (!problem) {
     const isWorkflowNew = written.some((path) => path !== GUIDELINES)
+    const saved = translate('editor.saved')
     return (
       <Notice>
         {isWorkflowNew
           ? translate('pulls.review_init.success', { files, secret })
-          : translate('common.pair', { a: translate('editor.saved'), b: files })}
+          : files
+            ? translate('common.pair', { a: saved, b: files })
+            : saved}
       </Notice>
     )
   }
