@@ -19,12 +19,14 @@ async function oddComputer() {
     /** What the next questions are answered with. */
     model: 200,
     turn: 200 as number | 'lost',
+    turns,
+    tell(event: string, turn: string, more: object = {}) {
+      const told = { seq: seq + 1, previous_seq: seq || null, event, turn_id: turn, ...more }
+      seq++
+      events!.write(`data: ${JSON.stringify(told)}\n\n`)
+    },
     end(turn: string) {
-      for (const event of ['turn.started', 'turn.completed']) {
-        const told = { seq: seq + 1, previous_seq: seq || null, event, turn_id: turn }
-        seq++
-        events!.write(`data: ${JSON.stringify(told)}\n\n`)
-      }
+      for (const event of ['turn.started', 'turn.completed']) engine.tell(event, turn)
     },
   }
   const server = createServer(async (request, response) => {
@@ -113,6 +115,24 @@ test('no message is lost, stuck or answered by another model, whatever the compu
   expect(await say(ada, 'fourth')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-3' } })
   engine.end('turn-3')
   await expect.poll(() => say(ben, 'third')).toMatchObject({ queued: { state: 'started', engineTurnId: 'turn-4' } })
+
+  // Said into a turn that didn't read it any more: the next message, unless somebody has stopped that turn.
+  const late = (turn: string, item_id: string) => {
+    const item = { metadata: { author: { id: 'ada' } } }
+    engine.tell('turn.steer_dropped', turn, { item_id, payload: { input: 'hurry', reason: 'turn_ended', item } })
+    engine.end(turn)
+  }
+  late('turn-4', 'i1')
+  await expect.poll(() => engine.turns.get('ada:late:i1')).toBe('turn-5')
+  engine.tell('turn.interrupt_requested', 'turn-5')
+  late('turn-5', 'i2')
+  expect(await say(ada, 'fifth')).toMatchObject({ queued: {} })
+  await expect.poll(() => engine.turns.get('ada:fifth')).toBe('turn-6')
+  const { envelopes } = await ada('GET', `/v1/threads/${id}/envelopes`)
+  const reasons = envelopes.flatMap(({ event }: { event: { event?: string; payload?: { reason: string } } }) =>
+    event.event === 'turn.steer_dropped' ? event.payload!.reason : [],
+  )
+  expect(reasons).toEqual(['said_again', 'turn_ended'])
 })
 
 test('a computer that was lost at work starts again, also when that fails, or the platform ends meanwhile', async () => {

@@ -149,9 +149,10 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       }
       if (seq <= line.heard) return
       const numbered = { seq: seq + line.shift, previous_seq: previous === null ? null : previous + line.shift }
+      const late = event.event === 'turn.steer_dropped' && sayAgain(id, event)
       conversations.tell(id, {
         source: 'engine',
-        event: { ...withoutBriefs(event), ...numbered, thread_id: id },
+        event: { ...withoutBriefs(late || event), ...numbered, thread_id: id },
         pieceOf: event.event === 'item.delta' ? event.item_id : undefined,
       })
       // The whole text has come with it.
@@ -166,6 +167,27 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       if (isAboutAsk.test(event.event)) takeAsk(id, event)
       store.run('update conversations set heard = ? where id = ?', seq, id)
     })
+  }
+
+  /**
+   * Words for a turn that has ended before it read them are the next message, and pages hear that nobody has to send them
+   * anew. After a stop nothing goes on by itself: then they go back to whoever said them.
+   */
+  function sayAgain(id: string, event: EngineEvent): EngineEvent | null {
+    const { input, item } = (event.payload ?? {}) as {
+      input?: string
+      item?: { metadata?: { author?: { id?: string } } }
+    }
+    const by = conversations.members(id).find(({ person }) => person === item?.metadata?.author?.id)
+    const person = by && people.find(by.person)
+    const isStopped = store.get(
+      `select 1 from envelopes where conversation = ? and json ->> '$.event.event' = 'turn.interrupt_requested'
+       and json ->> '$.event.turn_id' = ?`,
+      ...[id, event.turn_id ?? ''],
+    )
+    if (!person || !input || isStopped) return null
+    say(id, person, { prompt: input }, `${person.id}:late:${event.item_id}`)
+    return { ...event, payload: { ...(event.payload as object), reason: 'said_again' } }
   }
 
   /** What the agent waits to hear from somebody. */
@@ -448,6 +470,20 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     tellOf(conversation, 'queue.added', id, people.find(person), { prompt })
   }
 
+  /** Called within a write. Answers the message; `hand` then brings it over. */
+  function say(id: string, person: Person, said: Said, key: string): Message {
+    const known = message(key)
+    if (known && known.state !== 'dropped') return known
+    if (known) store.run('delete from messages where n = ?', known.n)
+    const waits = !said.isAside && isBusy(id)
+    store.run(
+      "insert into messages (id, conversation, person, state, json) values (?, ?, ?, 'new', ?)",
+      ...[key, id, person.id, JSON.stringify(said)],
+    )
+    if (waits) announce(message(key)!)
+    return message(key)!
+  }
+
   computers.keepBusy((computer) => on(computer).some(isBusy))
   computers.onStarted((computer, machine) => {
     for (const id of on(computer)) void begin(id, machine).then(() => hand(id))
@@ -484,19 +520,7 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     },
     /** It was said before, and the answer got lost. */
     knows: (key: string) => message(key) !== undefined,
-    /** Called within a write. Answers the message; `hand` then brings it over. */
-    say(id: string, person: Person, said: Said, key: string): Message {
-      const known = message(key)
-      if (known && known.state !== 'dropped') return known
-      if (known) store.run('delete from messages where n = ?', known.n)
-      const waits = !said.isAside && isBusy(id)
-      store.run(
-        "insert into messages (id, conversation, person, state, json) values (?, ?, ?, 'new', ?)",
-        ...[key, id, person.id, JSON.stringify(said)],
-      )
-      if (waits) announce(message(key)!)
-      return message(key)!
-    },
+    say,
     async hand(id: string, key: string): Promise<Handed> {
       awaited.set(key, null)
       refusals.delete(key)

@@ -108,10 +108,14 @@ describe('sending', () => {
     const answer = later<ComposerResult>()
     send.mockReturnValueOnce(answer.promise)
     await type('hi{Enter}one{Enter}')
+    // Whoever does something else meanwhile goes on with that.
+    const elsewhere = document.body.appendChild(document.createElement('button'))
+    onTestFinished(() => elsewhere.remove())
+    elsewhere.focus()
     answer.give(result)
     await expect.poll(() => send.mock.calls.map(([text]) => text)).toEqual(sent)
     await rest()
-    expect(field().value).toBe(left)
+    expect([field().value, document.activeElement]).toEqual([left, elsewhere])
   })
 
   it.each([

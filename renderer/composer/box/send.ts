@@ -15,6 +15,7 @@ import {
   takeOutSent,
 } from '#renderer/foundation/kept/drafts.ts'
 import { playCue } from '#renderer/foundation/notices/sounds.ts'
+import { asAskedThen, mayTakeFocus } from '#renderer/foundation/page/personWaits.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { isOffline } from '#renderer/foundation/thread/stream/online.ts'
@@ -102,7 +103,9 @@ export function carry(box: Box): void {
 export function leaveIfPossible(box: Box): void {
   const { leaves, problem } = box.draft.getState()
   if (!leaves || mustWait(box)) return
-  if (!problem) void sendDraft(box, leaves === 'steer')
+  // Whoever has gone on to something else meanwhile stays there.
+  const isAsked = () => false
+  if (!problem) asAskedThen(isAsked, () => sendDraft(box, leaves === 'steer'))
   box.draft.setState({ leaves: null })
 }
 
@@ -138,7 +141,7 @@ async function attempt(box: Box, deliver: () => Promise<ComposerResult | null>) 
   const typed = typedPart(text, box.automation.getState())
   draft.setState({ sending: true })
   // What is typed from now on is the next message. The button that was pressed may be gone.
-  focusUnlessModal(box.field.current)
+  if (mayTakeFocus()) focusUnlessModal(box.field.current)
   try {
     const result = await deliver().catch(notSent)
     if (result?.kind === 'ok') {

@@ -81,7 +81,8 @@ export function createOutbox(needs: OutboxNeeds) {
   async function steerResult(outcome: CommandOutcome, message: Message): Promise<ComposerResult> {
     const { kind, retry } = outcome
     if (kind === 'delivered') return ok
-    if (kind === 'no_turn') {
+    // Where others write too, it may have been somebody else's turn that was over: the words are for everybody there.
+    if (kind === 'no_turn' || (kind === 'dropped' && rights().shared)) {
       doubts.noteSteer(null)
       return composerOutcome(await delivery.send(message))
     }

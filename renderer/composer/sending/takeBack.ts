@@ -2,6 +2,7 @@
 import { joinSignedOut } from '#renderer/foundation/kept/draftRecord.ts'
 import { composerStore } from '#renderer/foundation/kept/drafts.ts'
 import { dequeue, pause, putBack, type QueueItem, requeueDroppedSteers } from '#renderer/foundation/kept/queues.ts'
+import { asAskedThen } from '#renderer/foundation/page/personWaits.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { joinTexts } from './drain.ts'
 import type { OutboxParts } from './types.ts'
@@ -54,7 +55,11 @@ export function createTakeBack(parts: OutboxParts) {
     const steers = session.commands.takeDroppedSteers()
     if (steers.length === 0) return
     if (shared) {
-      view?.restore(joinTexts(steers.map(({ text }) => text)), [])
+      // They come back unasked: the person may be in a menu or a sheet, which closes when it loses the focus.
+      asAskedThen(
+        () => false,
+        () => view?.restore(joinTexts(steers.map(({ text }) => text)), []),
+      )
       toast(translate('notice.steer_dropped'))
     } else if (requeueDroppedSteers(queue, steers)) {
       void saveQueue()

@@ -8,13 +8,15 @@ const message = { kind: 'user_message', status: 'completed', detail: 'Faster' }
 /** The answer to the request, and the Engine's own word, in either order. */
 const orders = ['answer first', 'event first'] as const
 
-test.each(orders)('Words that the turn has read are done with: %s', (order) => {
-  const story = createStory()
-  story.start()
-  const answer = () => story.act(sent('k1', 'i1'))
-  const event = () => story.tell('turn.steered', { input: 'Faster' }, { item_id: 'i1' })
-  for (const step of order === 'answer first' ? [answer, event] : [event, answer]) step()
-  expect(story.state).toMatchObject({ sentSteers: [], steeredSteers: [] })
+test.each(orders)('Words that the turn has read, or that are the next message, are done with: %s', (order) => {
+  for (const [name, reason] of [['turn.steered'], ['turn.steer_dropped', 'said_again']] as const) {
+    const story = createStory()
+    story.start()
+    const answer = () => story.act(sent('k1', 'i1'))
+    const event = () => story.tell(name, { input: 'Faster', reason }, { item_id: 'i1' })
+    for (const step of order === 'answer first' ? [answer, event] : [event, answer]) step()
+    expect(story.state).toMatchObject({ sentSteers: [], steeredSteers: [], droppedSteers: [] })
+  }
 })
 
 test.each(orders)('Words that came too late go back to the composer: %s', (order) => {

@@ -67,16 +67,19 @@ export function recordSentSteer(
   return { ...state, sentSteers: add(false) }
 }
 
+/** Nobody has to take these words back, whether the answer to their request has come or not. */
+function settled(state: ThreadState, echo: SteerEcho): ThreadState {
+  const sentSteers = removeSentSteer(state.sentSteers, echo)
+  return sentSteers === state.sentSteers
+    ? { ...state, steeredSteers: [...state.steeredSteers, echo].slice(-most) }
+    : { ...state, sentSteers }
+}
+
 /** The turn has read the words. */
 export function steered(state: ThreadState, payload: Payload<'turn.steered'>, event: EngineEvent): ThreadState {
   const itemId = event.item_id
   if (!itemId) return state
-  const echo = { itemId, turnId: payload.turn_id ?? event.turn_id ?? null, input: payload.input ?? '' }
-  const sentSteers = removeSentSteer(state.sentSteers, echo)
-  const next =
-    sentSteers === state.sentSteers
-      ? { ...state, steeredSteers: [...state.steeredSteers, echo].slice(-most) }
-      : { ...state, sentSteers }
+  const next = settled(state, { itemId, turnId: payload.turn_id ?? event.turn_id ?? null, input: payload.input ?? '' })
   if (!payload.author && !state.conversationId) return next
 
   const author = payload.author ?? state.itemAuthors.get(itemId) ?? null
@@ -88,7 +91,7 @@ export function steered(state: ThreadState, payload: Payload<'turn.steered'>, ev
 /** The turn ended before it read the words. */
 export function steerDropped(
   state: ThreadState,
-  { turn_id, input, item }: Payload<'turn.steer_dropped'>,
+  { turn_id, input, item, reason }: Payload<'turn.steer_dropped'>,
   event: EngineEvent,
   at: string | null,
 ): ThreadState {
@@ -96,6 +99,8 @@ export function steerDropped(
   const entry = item && entryFromItem(state, item, at)
   const next = entry ? upsertEntry(state, entry) : removeEntry(state, itemId ?? '')
   const echo = { itemId, turnId: turn_id ?? event.turn_id ?? null, input: input ?? item?.detail ?? '' }
+  // The platform has made them the next message.
+  if (reason === 'said_again') return settled(next, echo)
   const noted = { ...next, droppedSteers: [...next.droppedSteers, echo].slice(-most) }
   return markSteerDropped(next, echo) ?? takeUpDropped(noted, echo)
 }
