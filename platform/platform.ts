@@ -102,8 +102,8 @@ export async function startPlatform({
   const store = openStore(folder)
   const seal = createSeal(folder)
   const people = createPeople(store)
-  const sessions = createSessions({ store, people, clock, accessMs })
   const organizations = createOrganizations({ store, people, clock })
+  const sessions = createSessions({ store, people, organizations, clock, accessMs })
   const conversations = createConversations({ store, people, clock })
   const origin = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const repositories = createRepositories(folder)

@@ -22,7 +22,11 @@ const Bundle = z.object({
   accessToken: Key,
   refreshToken: Key,
   session: z.object({ id: z.string().min(1).max(200), expiresAt: Moment, refreshExpiresAt: Moment }),
-  user: z.object({ id: z.string().min(1).max(256), displayName: z.string().max(512).nullish() }),
+  user: z.object({
+    id: z.string().min(1).max(256),
+    displayName: z.string().max(512).nullish(),
+    organization: z.string().max(512).nullish(),
+  }),
 })
 type Bundle = z.infer<typeof Bundle>
 
@@ -37,6 +41,8 @@ export interface AccountStatus {
   accountId?: string
   sessionId?: string
   displayName?: string
+  /** To which the person belongs, when the keys were last renewed. */
+  organization?: string
   expiresAt?: string
 }
 
@@ -92,13 +98,14 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
   function describe(apiBase: string, { revision, claimed, account, lost }: Saved): AccountStatus {
     const base = { apiBase, profile, revision, importAllowed: claimed }
     if (!account) return { ...base, state: lost ? 'unknown' : 'signed_out' }
-    const { id, name, session, accessUntil } = account
+    const { id, name, organization, session, accessUntil } = account
     return {
       ...base,
       state: stateOf(account),
       accountId: id,
       sessionId: session,
       ...(name && { displayName: name }),
+      ...(organization && { organization }),
       expiresAt: new Date(accessUntil).toISOString(),
     }
   }
@@ -107,6 +114,7 @@ export function createAccount({ clock, fetch, box, folder, profile, platform, lo
     return {
       id: user.id,
       name: user.displayName?.trim() || null,
+      organization: user.organization?.trim() || null,
       session: session.id,
       accessUntil: Date.parse(session.expiresAt),
       refreshUntil: Date.parse(session.refreshExpiresAt),

@@ -6,6 +6,8 @@ import { z } from '#core/schema.ts'
 const SavedAccount = z.object({
   id: z.string(),
   name: z.string().nullable(),
+  /** Older Engines write none. */
+  organization: z.string().nullish(),
   session: z.string(),
   /** Until when the key for requests lasts, and until when another one can be had. */
   accessUntil: z.number(),

@@ -202,6 +202,12 @@ test('a person signs in through their browser, and out again', async () => {
   expect(await ends(account.platformToken(window.engine))).toBe(null)
 })
 
+test('the organization comes with the person', async () => {
+  const { signIn, view } = await createWorld()
+  await signIn('Mira Okafor')
+  expect(view().person).toMatchObject({ id: 'mira', org: 'Harbour Works' })
+})
+
 test('a window that nobody looked at for a minute shows the person again, without ending anything', async () => {
   const { account, window, clock, states, changes, signIn, view, until } = await createWorld()
   await signIn()

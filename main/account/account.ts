@@ -191,9 +191,10 @@ export function createAccount(needs: AccountNeeds) {
 }
 
 /** The person as pages show them; null when nobody has signed in, or under an id that pages can't use. */
-export function accountPersonOf({ accountId, displayName }: AccountStatus): AccountPerson | null {
+export function accountPersonOf({ accountId, displayName, organization }: AccountStatus): AccountPerson | null {
   if (!accountId) return null
   const name = (displayName?.trim() || accountId).slice(0, 120)
   const initials = (/[\p{L}\p{N}]/u.exec(name)?.[0] ?? '?').toUpperCase().slice(0, 3)
-  return AccountPerson.safeParse({ id: accountId, name, initials }).data ?? null
+  const org = organization?.slice(0, 120)
+  return AccountPerson.safeParse({ id: accountId, name, initials, ...(org && { org }) }).data ?? null
 }

@@ -16,6 +16,7 @@ export const AccountStatus = z.object({
   accountId: text(1, 256).nullish(),
   sessionId: text(1, 256).nullish(),
   displayName: text(0, 512).nullish(),
+  organization: text(0, 512).nullish(),
   expiresAt: text(0, 64).nullish(),
   importAllowed: z.boolean(),
 })

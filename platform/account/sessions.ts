@@ -7,6 +7,7 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
 import { platformTokenPrefix } from '#core/secrets/redact.ts'
 import type { Store } from '#platform/store/store.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { People, Person } from './people.ts'
 
 const day = 86_400_000
@@ -16,6 +17,7 @@ export type Sessions = ReturnType<typeof createSessions>
 export interface SessionsNeeds {
   store: Store
   people: People
+  organizations: Pick<Organizations, 'of'>
   clock: Clock
   /** How long a key for requests lasts. */
   accessMs?: number | undefined
@@ -25,7 +27,7 @@ export interface SessionsNeeds {
 const digest = (key: string) => createHash('sha256').update(key).digest('base64url')
 const makeKey = (kind: 'key' | 'refresh') => `${platformTokenPrefix}_${kind}_${randomBytes(32).toString('base64url')}`
 
-export function createSessions({ store, people, clock, accessMs = 900_000 }: SessionsNeeds) {
+export function createSessions({ store, people, organizations, clock, accessMs = 900_000 }: SessionsNeeds) {
   const moment = (time: number) => new Date(time).toISOString()
 
   /** Gives a session new keys, and answers what its computer must know. `earlier` still counts until these are used. */
@@ -34,6 +36,7 @@ export function createSessions({ store, people, clock, accessMs = 900_000 }: Ses
     const refreshToken = makeKey('refresh')
     const accessUntil = clock.now() + accessMs
     const refreshUntil = clock.now() + 30 * day
+    const organization = organizations.of(person)[0]?.organization.name
     store.run(
       'update sessions set access = ?, access_until = ?, refresh = ?, refresh_until = ?, earlier = ? where id = ?',
       ...[digest(accessToken), accessUntil, digest(refreshToken), refreshUntil, earlier, id],
@@ -43,7 +46,7 @@ export function createSessions({ store, people, clock, accessMs = 900_000 }: Ses
       accessToken,
       refreshToken,
       session: { id, expiresAt: moment(accessUntil), refreshExpiresAt: moment(refreshUntil) },
-      user: { id: person.id, displayName: person.name, email: person.email },
+      user: { id: person.id, displayName: person.name, email: person.email, organization },
     }
   }
 

@@ -6,7 +6,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { useOrganization } from '#renderer/settings/organization/context.ts'
+import { useOrganizationState } from '#renderer/settings/organization/context.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
@@ -86,7 +86,9 @@ const Face = ({ person: { id, name, initials } }: { person: AccountPerson }) => 
 )
 
 function Name({ person: { name, org } }: { person: AccountPerson }) {
-  const known = useOrganization()?.organization.displayName ?? org
+  const { state, context } = useOrganizationState()
+  // The host hears of it only with the next keys.
+  const known = state === 'none' ? null : (context?.organization.displayName ?? org)
   return (
     <>
       <bdi>{name}</bdi> {known && <small className={styles.org}>{known}</small>}
