@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AccountConnectorApp, AccountConnectorInstallation } from '#core/records/accountConnectors.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
+import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { createConnectorEngine } from '#renderer/customize/connectors/testing/engine.ts'
 import { Customize } from '#renderer/customize/place/Customize.tsx'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
@@ -106,6 +107,19 @@ test('what is asked for of this computer isn’t looked for in the account', asy
   await expect.element(button('Docs')).toBeVisible()
   requestSetupsImport()
   await expect.element(dialog).toHaveAccessibleName('Import from another app')
+})
+
+test('the connectors of an account follow what its organization allows', async () => {
+  open('connectors')
+  await toAccount()
+  await expect.element(button('Docs')).toBeVisible()
+  platform.apps = [app({ label: 'Maps' })]
+  notifyConnectorsChanged()
+  await expect.element(button('Maps')).toBeVisible()
+  expect(button('Docs').elements()).toEqual([])
+  platform.apps = []
+  dispatchEvent(new Event('focus'))
+  await expect.element(button('Maps')).not.toBeInTheDocument()
 })
 
 test('saved plugins say how they stand, and a full account takes no more but lets go', async () => {

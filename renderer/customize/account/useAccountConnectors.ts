@@ -1,8 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
+import { onConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
+import { listen } from '#renderer/kit/core/page/dom.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import {
   type Asker,
@@ -38,7 +40,8 @@ export function useAccountConnectors(api: HostApi, accountId: string) {
     setLoading(true)
     const next = await loadAccountConnectors(api, accountId)
     if (isLatest()) {
-      setList(next)
+      // A platform that is away takes nothing off the screen.
+      setList((now) => next ?? now)
       setLoading(false)
     }
     return next
@@ -48,6 +51,13 @@ export function useAccountConnectors(api: HostApi, accountId: string) {
     void load()
     return () => void begin()
   }, [load, begin])
+
+  // What an organization allows changes on other pages, and by other people.
+  useEffect(() => {
+    const look = () => void (isBusy.current || load())
+    const ends = [listen(window, 'focus', look), onConnectorsChanged(look)]
+    return () => ends.forEach((end) => void end())
+  }, [load])
 
   /** Nothing else begins meanwhile. */
   async function during(deed: (asker: Asker) => Promise<void>) {

@@ -1,5 +1,6 @@
 /** What the organization's people may do in the cloud, for those who decide it and for those who want to know. */
 import type { ReactNode } from 'react'
+import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
@@ -106,7 +107,9 @@ function ConnectorsCard({ load }: CardProps<ConnectorPolicy>) {
 
   async function save(next: ConnectorPolicy) {
     if (!etag || isStale || !isSavableIdList(next.allowedCatalogIds)) return
-    if (await changes.change((place) => saveConnectorPolicy(place, etag, next), 'org.policy.saved')) select(null)
+    if (!(await changes.change((place) => saveConnectorPolicy(place, etag, next), 'org.policy.saved'))) return
+    select(null)
+    notifyConnectorsChanged()
   }
   function restrict(isOn: boolean) {
     if (isOn) return select(stored ?? [])
