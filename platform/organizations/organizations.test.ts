@@ -81,6 +81,9 @@ test('two who change the connectors at the same moment: one is told', async () =
   const answers = await Promise.all([here('PUT', path, only('linear'), seen), there('PUT', path, only('exa'), seen)])
   expect(answers.map(({ error }) => error?.code).sort()).toEqual(['organization_policy_revision_conflict', undefined])
   expect(await here('PUT', path, only('exa'))).toMatchObject({ status: 428 })
+  // No answer has come, and they save it once more.
+  const { effectivePolicy } = await here('GET', path)
+  expect(await here('PUT', path, effectivePolicy, seen)).toMatchObject({ status: 200, audit: null })
 })
 
 test('a request beyond what the organization allows in a month is refused in words, a repeated one is not', async () => {

@@ -251,12 +251,15 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
             store.run(`delete from organization_${table} where organization = ?`, organization)
           continue
         }
-        if (next.role !== 'owner') setRole(organization, next.person, 'owner')
         trail.add(organization, id, {
           action: 'member_removed',
           ...memberOf(organization, id),
           metadata: { self: true },
         })
+        if (next.role === 'owner') continue
+        setRole(organization, next.person, 'owner')
+        const metadata = { from: next.role, to: 'owner' }
+        trail.add(organization, id, { action: 'member_role_changed', ...memberOf(organization, next.person), metadata })
       }
     },
   }

@@ -1,5 +1,6 @@
 /** An organization as its people see and change it. Who may do what depends on their role; each change goes into the log. */
 import { createHash } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 import type { People } from '#platform/account/people.ts'
 import {
   type Answer,
@@ -35,6 +36,8 @@ const capabilities: Record<Role, readonly string[]> = {
 
 const isRole = (value: unknown): value is Role => roles.includes(value as Role)
 
+/** Somebody else was quicker. */
+const gone = problem(404, 'organization_gone')
 const ownerRequired = problem(409, 'organization_owner_required')
 const domainTaken = problem(409, 'organization_domain_already_verified')
 const most = 1000
@@ -111,9 +114,14 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
           const { organization, person, body, headers } = asked
           const known = headers['if-match']
           if (known === undefined) return problem(428, 'organization_policy_revision_required')
-          if (known !== `"${tagOf(organization, name)}"`) return problem(409, 'organization_policy_revision_conflict')
           const rule = read(body)
           if (!rule) return problem(422, 'organization_policy_invalid')
+          if (known !== `"${tagOf(organization, name)}"`) {
+            const last = organization.decisions[name]
+            // They ask again because no answer has come.
+            const isDone = last?.updatedBy === person.id && isDeepStrictEqual(last.rule, rule)
+            return isDone ? ok({ audit: null }) : problem(409, 'organization_policy_revision_conflict')
+          }
           organizations.decide(organization, name, rule, person)
           return done(asked, { action: name === 'internet' ? 'internet_policy_set' : 'connector_policy_set' })
         }),
@@ -167,7 +175,7 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       handle: within('org.member.role.write', (asked) => {
         const { organization, params, body } = asked
         const member = organizations.members(organization.id).find(({ person }) => person === params.member)
-        if (!member) return notFound
+        if (!member) return gone
         if (!isRole(body.role)) return problem(422, 'organization_role_invalid')
         if (body.role !== 'owner' && isLastOwner(organization, member.person)) return ownerRequired
         organizations.setRole(organization.id, member.person, body.role)
@@ -181,7 +189,7 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       handle: within('org.read', (asked) => {
         const { organization, person, params, may } = asked
         const member = organizations.members(organization.id).find((one) => one.person === params.member)
-        if (!member) return notFound
+        if (!member) return gone
         const self = member.person === person.id
         if (!self && !may('org.member.remove')) return denied(asked, 'org.member.remove')
         if (!self && member.role === 'owner' && !may('org.member.role.write'))
@@ -227,7 +235,7 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       handle: within('org.member.invite', (asked) => {
         const { organization, params } = asked
         const invite = organizations.invites(organization.id).find(({ id }) => id === params.invite)
-        if (invite?.status !== 'pending') return notFound
+        if (invite?.status !== 'pending') return gone
         const { id } = invite
         organizations.settle(id, 'revoked')
         return done(asked, { action: 'invitation_revoked', targetType: 'organization_invitation', targetId: id })
@@ -266,13 +274,13 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
         const { domain = '' } = asked.params
         const { id } = asked.organization
         const known = domains.find(id, domain)
-        if (!known) return notFound
+        if (!known) return gone
         if (domains.isTaken(domain)) return domainTaken
         return lookUp(recordOf(domain)).then((texts) =>
           store.write(() => {
             if (!texts.includes(known.proof)) return problem(422, 'organization_domain_verification_failed')
             const isStillTheirs = standingOf(asked)?.may('org.sso.write') === true
-            if (!isStillTheirs || domains.find(id, domain)?.proof !== known.proof) return notFound
+            if (!isStillTheirs || domains.find(id, domain)?.proof !== known.proof) return gone
             if (domains.isTaken(domain)) return domainTaken
             domains.verify(id, domain, organizations.now())
             return done(asked, { action: 'domain_verified', metadata: { domain } })
@@ -285,7 +293,7 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       path: `${at}/domains/{domain}`,
       handle: within('org.sso.write', (asked) => {
         const { domain = '' } = asked.params
-        if (!domains.find(asked.organization.id, domain)) return notFound
+        if (!domains.find(asked.organization.id, domain)) return gone
         domains.remove(asked.organization.id, domain)
         return done(asked, { action: 'domain_revoked', metadata: { domain } })
       }),

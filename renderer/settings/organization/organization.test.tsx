@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { RequestResult } from '#core/records/requests.ts'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { readHash, writeHash } from '#renderer/foundation/routes/hash.ts'
 import { hostState } from '#renderer/foundation/state/testing/world.ts'
@@ -113,6 +114,30 @@ test('an invitation that is half written, or refused, is still there when one co
   await expect.element(field).toHaveValue('')
 })
 
+test('an answer that comes late takes nothing of the next invitation, and a refused one is said all the same', async () => {
+  const { org, world } = openOrganization('/org-members')
+  const { answer } = world
+  let tell = (_: RequestResult) => {}
+  const late = new Promise<RequestResult>((done) => {
+    tell = done
+  })
+  world.answer = (line, request) => (line.startsWith('POST') ? late : answer(line, request))
+  const field = page.getByRole('textbox', { name: 'Email' })
+  await button('Invite people').click()
+  await userEvent.fill(field, 'sofia@northlight.example')
+  await userEvent.keyboard('{Enter}{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
+  await button('Invite people').click()
+  await userEvent.fill(field, 'omar@northlight.example')
+  tell(ok({ audit: null }))
+  await expect.element(text('Invitation sent · Member')).toBeVisible()
+  await expect.element(field).toHaveValue('omar@northlight.example')
+  world.answer = answer
+  org.answers = { 'POST invitations': refusal(403, 'organization_capability_denied') }
+  await userEvent.keyboard('{Enter}{Escape}')
+  await expect.element(text('Your role doesn’t allow this.')).toBeVisible()
+})
+
 describe('the connectors that people may add', () => {
   const only = page.getByRole('switch', { name: 'Only approved connectors' })
   const linear = page.getByRole('checkbox', { name: 'Linear' })
@@ -163,7 +188,7 @@ describe('the connectors that people may add', () => {
 })
 
 test('a limit is a whole number, however it is written, and nothing typed is lost', async () => {
-  const { written } = openOrganization('/org-usage')
+  const { written, org } = openOrganization('/org-usage')
   const field = page.getByRole('textbox', { name: 'Monthly limit' })
   await expect.element(field).toBeEnabled()
   await userEvent.fill(field, '2.5')
@@ -176,6 +201,12 @@ test('a limit is a whole number, however it is written, and nothing typed is los
   await button('Save').click()
   await expect.element(field).toHaveValue('200')
   await expect.element(page.getByRole('meter', { name: 'Requests' })).toHaveAttribute('aria-valuenow', '100')
+  // What was typed and taken back is no wish to keep the old one.
+  await userEvent.fill(field, '20')
+  await userEvent.fill(field, '200')
+  org.limit = 300
+  comeBack()
+  await expect.element(field).toHaveValue('300')
   await userEvent.clear(field)
   await button('Save').click()
   await expect.element(text('Requests: 250')).toBeVisible()
@@ -210,13 +241,17 @@ describe('the log', () => {
   const ids = () => rows('[data-org-audit]').length
 
   test('keeps what was loaded when one comes back, with what is new before it', async () => {
-    const { events } = openLog(6)
+    const { events, org } = openLog(6)
     await button('Show more').click()
     await vi.waitFor(() => expect(ids()).toBe(4))
     events.unshift(event('e7', 'domain_added', { metadata: { domain: 'new.example' } }))
     comeBack()
     await vi.waitFor(() => expect(ids()).toBe(5))
     expect(rows('[data-org-audit]')[0]).toContain('added the domain new.example')
+    org.answers = { 'GET audit': refusal(403, 'organization_capability_denied') }
+    comeBack()
+    await expect.element(text('Your role doesn’t allow this.')).toBeVisible()
+    await vi.waitFor(() => expect(ids()).toBe(0))
   })
 
   test('is exported as far as the filter goes, also what never showed', async () => {

@@ -9,6 +9,8 @@ const refusals: Readonly<Record<string, TextKey>> = {
   organization_policy_revision_conflict: 'org.refused.changed',
   organization_owner_required: 'org.refused.last_owner',
   organization_invitation_email_invalid: 'org.refused.email',
+  organization_member_exists: 'org.refused.member',
+  organization_gone: 'org.refused.gone',
   organization_domain_invalid: 'org.refused.domain',
   organization_domain_exists: 'org.refused.domain_taken',
   organization_domain_already_verified: 'org.refused.domain_taken',

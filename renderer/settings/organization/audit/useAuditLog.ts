@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
 import { latest } from '#renderer/foundation/latest.ts'
-import { listAuditEvents, type OrgPlace } from '#renderer/settings/organization/client.ts'
+import { isGone, listAuditEvents, type OrgPlace } from '#renderer/settings/organization/client.ts'
 import { useOrganization } from '#renderer/settings/organization/context.ts'
 import type { AuditEvent } from '#renderer/settings/organization/records.ts'
 
@@ -18,9 +18,15 @@ const unread: Log = { events: null, cursor: null, refusal: null }
 
 type Page = Awaited<ReturnType<typeof listAuditEvents>>
 
+/** Who may not read it any more keeps nothing of it. */
+const refusedWith = (log: Log, refusal: PlatformRefusal): Log => ({
+  ...(isGone(refusal.status) ? unread : log),
+  refusal,
+})
+
 /** Without a connection between the new ones and those that were read, only the new ones count. */
 export function withNewest(log: Log, page: Page): Log {
-  if (!page.ok) return { ...log, refusal: page.refusal }
+  if (!page.ok) return refusedWith(log, page.refusal)
   const { events, nextCursor } = page.value
   const known = log.events ?? []
   const seam = events.findIndex(({ id }) => id === known[0]?.id)
@@ -29,7 +35,7 @@ export function withNewest(log: Log, page: Page): Log {
 }
 
 export function withOlder(log: Log, page: Page): Log {
-  if (!page.ok) return { ...log, refusal: page.refusal }
+  if (!page.ok) return refusedWith(log, page.refusal)
   const { events, nextCursor } = page.value
   return { events: [...(log.events ?? []), ...events], cursor: nextCursor ?? null, refusal: null }
 }

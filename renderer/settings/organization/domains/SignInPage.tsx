@@ -1,6 +1,7 @@
 /** The domains that the organization has shown to be its own. */
 import { type ReactNode, useEffect, useState } from 'react'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
@@ -63,11 +64,15 @@ function AddDialog({ reload, onClose }: { reload(): Promise<unknown>; onClose():
   const { organization } = useOrganization()!
   const text = useKeptText(`domain ${organization.id}`)
   const { refusal, isBusy, change } = useOrgChange(reload)
+  const isHere = useIsHere()
+
   async function add(domain: string) {
     const values = { domain: domain.toLowerCase() }
-    if (await change((place) => addOrgDomain(place, domain), 'org.domains.added', values)) end()
+    if (!(await change((place) => addOrgDomain(place, domain), 'org.domains.added', values))) return
+    text.finish(text.text)
+    if (isHere()) onClose()
   }
-  function end() {
+  function cancel() {
     text.write('')
     onClose()
   }
@@ -79,7 +84,7 @@ function AddDialog({ reload, onClose }: { reload(): Promise<unknown>; onClose():
       text={text}
       submit={translate('org.domains.add')}
       onSubmit={(domain) => void add(domain)}
-      onCancel={end}
+      onCancel={cancel}
       {...{ isBusy, refusal, onClose }}
     />
   )

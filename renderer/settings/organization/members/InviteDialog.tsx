@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
-import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
+import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
+import { finishAll, useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { inviteToOrg } from '#renderer/settings/organization/client.ts'
 import { useOrganization } from '#renderer/settings/organization/context.ts'
@@ -22,14 +23,16 @@ export function InviteDialog({ reload, onClose }: InviteDialogProps): ReactNode 
   const { refusal, isBusy, change } = useOrgChange(reload)
   const roles = ORG_ROLES.filter((role) => role !== 'owner' || can('org.member.role.write'))
   const role = roles.find((one) => one === chosen.text) ?? 'member'
+  const isHere = useIsHere()
 
   async function invite(address: string) {
     const values = { role: roleLabel(role) }
-    if (await change((place) => inviteToOrg(place, address, role), 'org.invite.sent', values)) end()
+    if (!(await change((place) => inviteToOrg(place, address, role), 'org.invite.sent', values))) return
+    finishAll([email, chosen])
+    if (isHere()) onClose()
   }
-  function end() {
-    email.write('')
-    chosen.write('')
+  function cancel() {
+    finishAll([email, chosen])
     onClose()
   }
   return (
@@ -39,7 +42,7 @@ export function InviteDialog({ reload, onClose }: InviteDialogProps): ReactNode 
       text={email}
       submit={translate('org.invite.send')}
       onSubmit={(address) => void invite(address)}
-      onCancel={end}
+      onCancel={cancel}
       {...{ isBusy, refusal, onClose }}
     >
       <div className={styles.choice}>

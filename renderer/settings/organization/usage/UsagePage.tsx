@@ -70,16 +70,17 @@ function LimitRow({ usage }: { usage: OrgLoad<OrgUsageCap> }) {
   const { organization } = useOrganization()!
   const stored = String(limitOf(usage.value) ?? '')
   const kept = useKeptText(`monthly limit ${organization.id}`)
-  const [typed, setTyped] = useState<string | null>(null)
+  /** Nothing is a limit, too: none. */
+  const [isEmptied, setEmptied] = useState(false)
   const [isOdd, setOdd] = useState(false)
   const { refusal, forget, isBusy, change } = useOrgChange(usage.reload)
   const labelId = useId()
   const problemId = useId()
-  const text = typed ?? (kept.text || stored)
+  const text = kept.text || (isEmptied ? '' : stored)
   const isReady = usage.value !== null
 
   function write(next: string) {
-    setTyped(next)
+    setEmptied(next === '')
     setOdd(false)
     kept.write(next === stored ? '' : next)
   }
@@ -96,7 +97,7 @@ function LimitRow({ usage }: { usage: OrgLoad<OrgUsageCap> }) {
         : await change(act, 'org.usage.set', { limit: formatNumber(limit) })
     if (!isDone) return
     kept.finish(text)
-    setTyped((now) => (now === text ? null : now))
+    if (text === '') setEmptied(false)
   }
 
   const problem = isOdd ? translate('org.usage.whole_number') : refusal && orgRefusalText(refusal)
