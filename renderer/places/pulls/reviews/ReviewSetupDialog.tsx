@@ -139,7 +139,9 @@ export function ReviewSetupDialog({ api, target, onClose }: ReviewSetupDialogPro
     // Now they have been told.
     else if (done.problem === 'conflict' && isWritten) begun.write(guidelinesOf(now)?.revision ?? '')
     setBusy(false)
-    setResult({ ...done, secret: provider.secret })
+    // What an earlier try has written needs its secret all the same.
+    const before = result?.written.length && result.problem ? result : { written: [], secret: provider.secret }
+    setResult({ ...done, written: [...before.written, ...done.written], secret: before.secret })
   }
 
   function cancel() {

@@ -128,6 +128,17 @@ describe('setting reviews up', () => {
     expect(files).toEqual({ [path]: 'name: Theirs' })
   })
 
+  it('names the secret also when the guidelines take a second try', async () => {
+    const { files } = show({})
+    await expect.element(page.getByRole('textbox', { name: 'Model' })).toBeVisible()
+    files[GUIDELINES] = 'Theirs.\n'
+    await press('Set up reviews')
+    await expect.element(page.getByText(/Only some files were written/).first()).toBeVisible()
+    await press('Save guidelines')
+    await expect.element(page.getByText(/Add the secret BRELLUM_API_KEY/).first()).toBeVisible()
+    expect(files[GUIDELINES]).toBe('Theirs.\n')
+  })
+
   it('says before words that were begun earlier replace what others have written since', async () => {
     const text = page.getByRole('textbox', { name: 'Review guidelines' })
     const { files, openAgain } = show({ [WORKFLOW]: 'name: Mine', [GUIDELINES]: 'Be kind.\n' })
