@@ -1,28 +1,16 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright'
+import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { signIn, withPlatform } from './helpers/account.ts'
-import type { Application } from './helpers/application.ts'
 import { pictureFile, placeForTest, startForTest } from './helpers/forTest.ts'
 import { pointer } from './helpers/hands.ts'
-import { commandOf, killIfThere, until } from './helpers/processes.ts'
+import { until } from './helpers/processes.ts'
+import { killPage } from './helpers/killedPage.ts'
 import { type MainWindow, windowOf } from './helpers/window.ts'
 import { openProject } from './stories/steps.ts'
-
-/** Playwright gives a page up that has crashed; who looks anew finds the one that came in its place. */
-async function lookAnew({ output }: Application) {
-  const address = /^Debugging: (http:\S+)$/m.exec(output())![1]!
-  const browser = await chromium.connectOverCDP(address)
-  const find = () =>
-    browser
-      .contexts()[0]!
-      .pages()
-      .find((page) => page.url().startsWith('https://ridavuz.invalid/'))
-  return until('the page is back', find)
-}
 
 /** The one file below a folder that is called so. */
 function fileBelow(folder: string, name: RegExp) {
@@ -65,14 +53,7 @@ test('whenever the page is killed while somebody types, their words are there ag
       kept = await keptOf(window.page, text)
       if (kept > before) left--
     }
-    const pages = place.processes().filter((pid) => {
-      const command = commandOf(pid)
-      return command.includes(' --type=renderer') && !command.includes(' --extension-process')
-    })
-    for (const pid of pages) killIfThere(pid)
-
-    await pointer.press((await application.dialog('message')).getByRole('button', { name: 'Reload' }))
-    window = windowOf(await lookAnew(application))
+    window = await killPage(application)
     await window.ready()
     await until(`round ${round}: the words are back`, async () => (await window.draft()).length >= kept)
     const back = await window.draft()

@@ -6,7 +6,7 @@ import type { ListedApproval } from '#core/engine/asks.ts'
 import type { FleetMembership, FleetRun } from '#core/engine/fleet.ts'
 import type { Engine } from '../helpers/engine.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
-import { focusComes, pointer } from '../helpers/hands.ts'
+import { focusComes, keyboard, pointer } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
@@ -112,14 +112,15 @@ test('three things side by side: asked about once, stopped as one, and gone with
   const later = windowOf(again.page)
   await later.answered()
   await expect.poll(later.rows).toEqual(rows)
-  await later.page.getByRole('region', { name: 'Agent · green' }).getByRole('button', { name: 'Open agent' }).click()
+  const green = later.page.getByRole('region', { name: 'Agent · green' })
+  await keyboard.press(green.getByRole('button', { name: 'Open agent' }))
   const details = later.page.getByRole('dialog')
   await details.getByText('The green flies.').waitFor()
   await details.getByRole('button', { name: 'Close' }).click()
   await details.waitFor({ state: 'detached' })
 
   await say(pointer, later, 'And three more')
-  await pointer.allow(later)
+  await keyboard.allow(later)
   await until('all three are at it', () => second.every((name) => existsSync(join(place.folder, `${name}.txt`))))
   await later.page.locator('[data-vuzez-row] [data-vuzez-activity-glyph="delegating"]').waitFor()
   // They go on while the window shows another folder, and who quits hears of them.
