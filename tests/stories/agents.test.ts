@@ -104,6 +104,8 @@ test('three things side by side: asked about once, stopped as one, and gone with
   expect(rows.filter((row) => row.startsWith('reply:'))).toEqual(['reply: All three fly.'])
   await expect.poll(() => cards(window, 'ready')).toEqual(named('Three kites', ...first))
   for (const name of trees) await before.say(await before.begin(place.folder), name)
+  // The list tells at once what others have begun.
+  await window.session('Oak').waitFor()
   await before.say(await before.begin(elsewhere), 'Look around')
   await expect.poll(() => request('GET', '/v1/threads/running')).toEqual([])
   await application.quit()
