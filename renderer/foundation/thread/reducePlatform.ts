@@ -32,7 +32,8 @@ export function reducePlatformEvent(
       const member = state.people.get(id)
       const queue = state.queue.filter(({ author }) => author.id !== id)
       const left = { ...state, people: without(state.people, id), queue }
-      return member ? tell(left, 'people.removed', { name: member.name }, id) : left
+      const how = actor?.id === id ? 'people.left' : 'people.removed'
+      return member ? tell(left, how, { name: member.name }, id) : left
     }
     case 'member.role_changed': {
       const { member_id: id, role } = event.payload

@@ -72,6 +72,8 @@ test('People of a shared conversation come, change and go, and take their queued
   ])
   expect(story.state).toMatchObject({ queue: [], membershipRevision: 1, envelopeCursor: 12 })
   expect([...story.state.people.keys()]).toEqual(['ann'])
+  story.share('member.removed', { member_id: 'ann' }, { id: 'ann', name: 'Ann' })
+  expect(story.state.entries.all.at(-1)).toMatchObject({ key: 'people.left', subject: 'ann' })
 })
 
 test('Others can ask a turn or an agent to stop', () => {
