@@ -109,7 +109,8 @@ export function createConversations({ store, people, clock }: { store: Store; pe
         ...[id, member],
       )
       const type = member === by.id ? 'member.left' : 'member.removed'
-      changePeople(id, by, { type, userId: member }, { to: member, reason: 'removed' })
+      const displayName = people.find(member)?.name
+      changePeople(id, by, { type, userId: member, displayName }, { to: member, reason: 'removed' })
     },
     /** One that was begun elsewhere keeps its id. */
     begin(owner: Person, given: Pick<Conversation, 'title' | 'computer'> & { id?: string }): string {

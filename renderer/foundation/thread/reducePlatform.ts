@@ -29,11 +29,12 @@ export function reducePlatformEvent(
     }
     case 'member.removed': {
       const id = event.payload.member_id
-      const member = state.people.get(id)
+      // Whoever has removed them has read the people anew before this comes.
+      const name = state.people.get(id)?.name ?? event.payload.name
       const queue = state.queue.filter(({ author }) => author.id !== id)
       const left = { ...state, people: without(state.people, id), queue }
       const how = actor?.id === id ? 'people.left' : 'people.removed'
-      return member ? tell(left, how, { name: member.name }, id) : left
+      return name ? tell(left, how, { name }, id) : left
     }
     case 'member.role_changed': {
       const { member_id: id, role } = event.payload

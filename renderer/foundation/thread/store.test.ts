@@ -74,6 +74,8 @@ test('People of a shared conversation come, change and go, and take their queued
   expect([...story.state.people.keys()]).toEqual(['ann'])
   story.share('member.removed', { member_id: 'ann' }, { id: 'ann', name: 'Ann' })
   expect(story.state.entries.all.at(-1)).toMatchObject({ key: 'people.left', subject: 'ann' })
+  story.share('member.removed', { member_id: 'cleo', name: 'Cleo' })
+  expect(story.state.entries.all.at(-1)).toMatchObject({ key: 'people.removed', vars: { name: 'Cleo' } })
 })
 
 test('Others can ask a turn or an agent to stop', () => {

@@ -212,7 +212,7 @@ export const PlatformEvent = late(() =>
     platformEvent('agent.dispatched', Dispatched),
     platformEvent('agent.dispatch_updated', Dispatched),
     plainEvent('member.joined', () => ({ member: ThreadMember, invited_by: orNull(PersonRef) })),
-    plainEvent('member.removed', () => ({ member_id: words })),
+    plainEvent('member.removed', () => ({ member_id: words, name: wordsOrNone })),
     plainEvent('member.role_changed', () => ({ member_id: words, role: MemberRole })),
     plainEvent('queue.added', () => ({ message: QueuedMessage })),
     plainEvent('queue.started', () => ({ message_id: words, turn_id: wordsOrNone })),

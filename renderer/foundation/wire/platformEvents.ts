@@ -34,7 +34,7 @@ export function normalizePlatformEvent(
     }
     case 'member.left':
     case 'member.removed':
-      return { event: make('member.removed', { member_id: field('userId') }) }
+      return { event: make('member.removed', { member_id: field('userId'), name: field('displayName') }) }
     case 'member.role_changed':
       return { event: make('member.role_changed', { member_id: field('userId'), role: raw.to }) }
     case 'queue.added': {
