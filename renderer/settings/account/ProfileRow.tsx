@@ -1,12 +1,12 @@
 import { type ReactNode, useRef, useState } from 'react'
 import type { AccountPerson } from '#core/records/hostState.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { useOrganizationName } from '#renderer/foundation/state/shared/organizationName.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
-import { useOrganizationState } from '#renderer/settings/organization/context.ts'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
@@ -85,13 +85,11 @@ const Face = ({ person: { id, name, initials } }: { person: AccountPerson }) => 
   </Avatar>
 )
 
-function Name({ person: { name, org } }: { person: AccountPerson }) {
-  const { state, context } = useOrganizationState()
-  // The host hears of it only with the next keys.
-  const known = state === 'none' ? null : (context?.organization.displayName ?? org)
+function Name({ person }: { person: AccountPerson }) {
+  const org = useOrganizationName(person)
   return (
     <>
-      <bdi>{name}</bdi> {known && <small className={styles.org}>{known}</small>}
+      <bdi>{person.name}</bdi> {org && <small className={styles.org}>{org}</small>}
     </>
   )
 }

@@ -27,17 +27,21 @@ import {
 
 const root = '/api/organizations'
 
-/** Null: there is none that this person is in. 'unread': nobody could say. */
+/**
+ * Null: there is none that this person is in. 'unread': nobody could say. `heard` is told the name of their first one, be it
+ * the selected one or not; null when there is none.
+ */
 export async function lookupOrganization(
   host: PlatformHost,
   person: string,
   selected: string | null,
+  heard: (name: string | null) => void,
 ): Promise<OrganizationDetail | null | 'unread'> {
   const all = await platformCall(host, 'GET', root, Organizations, asPerson(person))
   if (!all.ok) return isGone(all.refusal.status) ? null : 'unread'
-  const isMeant = ({ id, status }: { id: string; status: string }) =>
-    status === 'active' && (selected === null || id === selected)
-  const found = all.value.organizations.find(isMeant)
+  const active = all.value.organizations.filter(({ status }) => status === 'active')
+  heard(active[0]?.displayName ?? null)
+  const found = selected === null ? active[0] : active.find(({ id }) => id === selected)
   if (!found) return null
   const detail = await platformCall(host, 'GET', `${root}/${part(found.id)}`, OrganizationDetail, asPerson(person))
   if (!detail.ok) return isGone(detail.refusal.status) ? null : 'unread'

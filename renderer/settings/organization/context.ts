@@ -5,6 +5,7 @@ import type { HostState } from '#core/records/hostState.ts'
 import type { PlatformRefusal, PlatformResult } from '#renderer/foundation/cloud/call.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
+import { hearOrganization } from '#renderer/foundation/state/shared/organizationName.ts'
 import { isGone, lookupOrganization, type OrgPlace } from './client.ts'
 import type { Organization, OrganizationDetail, OrgRole } from './records.ts'
 
@@ -82,12 +83,15 @@ export function useFoundOrganization(api: HostApi, host: HostState, selected: st
   /** Later looks mean the one that was found. */
   const last = useRef<string | null>(null)
   last.current = idOf(own)
+  const profile = useRef(host.account.person)
+  profile.current = host.account.person
   // biome-ignore lint/correctness/useExhaustiveDependencies: each tick looks again
   useEffect(() => {
     if (person === null) return
     const isLatest = begin()
     const { account, id: asked } = goal
-    void lookupOrganization(api, person, asked ?? last.current).then((answer) => {
+    const hear = (name: string | null) => isLatest() && profile.current && hearOrganization(profile.current, name)
+    void lookupOrganization(api, person, asked ?? last.current, hear).then((answer) => {
       if (!isLatest()) return
       const isSame = (before: Looked | null) => before?.account === account && before.asked === asked
       setLooked((before) => (answer === 'unread' && isSame(before) ? before : { account, asked, answer }))

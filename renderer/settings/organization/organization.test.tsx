@@ -56,6 +56,15 @@ describe('there is always a way on', () => {
   })
 })
 
+test('the profile names the organization to which the person belongs now', async () => {
+  const { org } = openOrganization('/account')
+  const profile = page.getByText('Ada Northlight')
+  await expect.element(profile).toBeVisible()
+  org.isThere = false
+  comeBack()
+  await expect.element(profile).not.toBeInTheDocument()
+})
+
 test('those who decide come first, and each can be asked what one may do with them', async () => {
   const { written, org } = openOrganization('/org-members', {
     'DELETE members/cleo': refusal(409, 'organization_owner_required'),

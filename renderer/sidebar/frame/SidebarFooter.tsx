@@ -3,6 +3,7 @@ import type { AccountPerson } from '#core/records/hostState.ts'
 import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { useOrganizationName } from '#renderer/foundation/state/shared/organizationName.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
@@ -68,13 +69,9 @@ export function SidebarFooter({ person, onNavigate }: { person: AccountPerson | 
   )
 }
 
-function AccountMenu({
-  person: { id, name, initials, org },
-  onNavigate,
-}: {
-  person: AccountPerson
-  onNavigate(): void
-}) {
+function AccountMenu({ person, onNavigate }: { person: AccountPerson; onNavigate(): void }) {
+  const { id, name, initials } = person
+  const org = useOrganizationName(person)
   const api = useHost(({ api }) => api)
   const toasts = useToastManager()
   const who = org ? translate('common.pair', { a: name, b: org }) : name
