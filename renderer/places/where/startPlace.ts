@@ -4,7 +4,12 @@ import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { HomeProject, StartPlace } from '#renderer/composer/home/slots.ts'
 import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
-import { type PlacesSnapshot, useCloudLaunchClosed, usePlaces } from '#renderer/foundation/cloud/stores.ts'
+import {
+  getPlacesSnapshot,
+  type PlacesSnapshot,
+  useCloudLaunchClosed,
+  usePlaces,
+} from '#renderer/foundation/cloud/stores.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { isMac } from '#renderer/foundation/state/shared/platform.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -14,14 +19,16 @@ interface NewSessionPlace {
   /** "this-mac", or "cloud:" and the id of an environment. */
   place: string | null
   branch: string | null
+  /** Who has chosen. It says nothing about where others work. */
+  person: string | null
 }
 
-const unchosen: NewSessionPlace = { place: null, branch: null }
+const unchosen: NewSessionPlace = { place: null, branch: null, person: null }
 
 export const NewSessionPlaceStore = createStore<NewSessionPlace>(() => unchosen)
 
 export const setNewSessionPlace = (place: string, branch: string | null = null): void =>
-  NewSessionPlaceStore.setState({ place, branch })
+  NewSessionPlaceStore.setState({ place, branch, person: getPlacesSnapshot().person })
 export const resetNewSessionPlace = (): void => NewSessionPlaceStore.setState(unchosen)
 
 export const thisComputerName = (): string => translate(isMac ? 'environment.this_mac' : 'settings.row.this_computer')
@@ -49,7 +56,11 @@ export interface Places extends Pick<PlacesSnapshot, 'cloud' | 'defaultId' | 'ca
   isClosed: boolean | null
 }
 
-export function startPlaceFor(places: Places, chosen: NewSessionPlace, project?: HomeProject): StartPlace {
+export function startPlaceFor(
+  places: Places,
+  chosen: Pick<NewSessionPlace, 'place' | 'branch'>,
+  project?: HomeProject,
+): StartPlace {
   const { cloud, canCreate, isSignedIn, isClosed } = places
   const offered = offeredIn(places, isClosed)
   const isHere = HOST_CAN.thisComputer && !project
@@ -73,7 +84,12 @@ export function useStartPlace(project?: HomeProject): StartPlace {
   const places = usePlaces((state) => state)
   // Its facts are compared by what they are: the page is drawn anew whenever this is another object.
   return useMemo(
-    () => startPlaceFor({ ...places, isSignedIn: places.person !== null, isClosed }, chosen, project),
+    () =>
+      startPlaceFor(
+        { ...places, isSignedIn: places.person !== null, isClosed },
+        chosen.person === places.person ? chosen : unchosen,
+        project,
+      ),
     [places, isClosed, chosen, project],
   )
 }
