@@ -174,6 +174,8 @@ it('asks before changes are left behind, whatever leads away from them', async (
   await expect.element(button('Keep editing')).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(field('Name')).toHaveValue('Mine')
+  // It leads nowhere else.
+  await page.getByRole('button', { name: 'Pier' }).click()
   await page.getByRole('button', { name: 'Boat' }).click()
   await button('Discard changes').click()
   await expect.element(field('Name')).toHaveValue('Boat')

@@ -59,5 +59,7 @@ export async function deleteEnvironment(
   if (next) await setDefaultEnvironment(own, next.env.id, next.env.revision)
   const archived = await archiveEnvironment(own, env.id)
   await refreshPlaces()
-  return archived.ok ? null : stopped(environmentRefusalText(archived.refusal))
+  // The answer to an earlier try may have been lost.
+  const isGone = archived.ok || archived.refusal.gate === 'archived' || archived.refusal.gate === 'gone'
+  return isGone ? null : stopped(environmentRefusalText(archived.refusal))
 }

@@ -79,7 +79,7 @@ export function Rail({ items, current }: RailProps): ReactNode {
 function RailRow({ item, isCurrent }: { item: RailItem; isCurrent: boolean }) {
   const toasts = useToastManager()
   const { id, name, line, hasFailed, canTest } = item
-  const open = () => requestMove({ to: id })
+  const open = () => isCurrent || requestMove({ to: id })
   const Icon = id === 'this-mac' ? MonitorIcon : CloudIcon
   const menu = (
     <>
@@ -131,7 +131,7 @@ function NewEnvironment({ isCurrent }: { isCurrent: boolean }) {
   const { signedIn, gate, canCreate } = useEnvironmentsBoard()
   const button = useRef<HTMLButtonElement>(null)
   const [isAsking, setAsking] = useState(false)
-  const create = () => requestMove({ to: 'new' })
+  const create = () => isCurrent || requestMove({ to: 'new' })
   // Just signed in, one doesn't know yet. Whoever was asked for that goes on from there.
   if (!isAsking && signedIn && !canCreate && (!gate || gate === 'closed')) return null
   return (
