@@ -186,6 +186,30 @@ it('asks before changes are left behind, whatever leads away from them', async (
   expect(cloud.sent).toEqual([])
 })
 
+it('saves what still stands in an open row, and nothing that was given up', async () => {
+  const { cloud } = show()
+  cloud.answer = (line) => (line.startsWith('PATCH') ? lost : undefined)
+  openEnvironmentsSheet('cloud:pier')
+  await button('Add').click()
+  await userEvent.keyboard('ada/given-up{Escape}')
+  await button('Add').click()
+  await userEvent.keyboard('ada/quay@main')
+  await button('Add a variable').click()
+  await userEvent.keyboard('token{Tab}swordfish')
+  await button('Cancel').last().click()
+  await button('Keep editing').click()
+  await button('Save environment').click()
+  await expect
+    .poll(() => cloud.bodies[0])
+    .toMatchObject({
+      repositories: [{ repo: 'ada/quay', branch: 'main' }],
+      variables: { set: { TOKEN: { value: 'swordfish', secret: true } } },
+    })
+  await expect.element(page.getByText('Your changes are still here')).toBeVisible()
+  await button('Cancel').click()
+  await button('Discard changes').click()
+})
+
 it('makes one environment of the window’s repository, though the first answer is lost', async () => {
   const { cloud } = show()
   cloud.answer = (line) => (line === 'POST /api/environments' ? lost : undefined)

@@ -13,6 +13,7 @@ import { FormBlock } from '#renderer/places/environments/sheet/FormBlock.tsx'
 import styles from '#renderer/places/environments/sheet/sheet.module.css'
 import { readRepository, type Repository } from './form.ts'
 import { rowKeys } from './rowKeys.ts'
+import { useOpenRow } from './useOpenRow.ts'
 
 interface RepositoriesBlockProps {
   repositories: readonly Repository[]
@@ -54,9 +55,10 @@ export function RepositoriesBlock({ repositories, onChange }: RepositoriesBlockP
       {isAdding && (
         <AddRepository
           onClose={close}
-          onAdd={(added) => {
+          onAdd={(added, hasLeft) => {
             if (!repositories.some(({ repo }) => repo === added.repo)) onChange([...repositories, added])
-            close()
+            if (hasLeft) setAdding(false)
+            else close()
           }}
         />
       )}
@@ -64,7 +66,13 @@ export function RepositoriesBlock({ repositories, onChange }: RepositoriesBlockP
   )
 }
 
-function AddRepository({ onAdd, onClose }: { onAdd(repository: Repository): void; onClose(): void }) {
+interface AddRepositoryProps {
+  /** `hasLeft`: the focus is elsewhere already. */
+  onAdd(repository: Repository, hasLeft: boolean): void
+  onClose(): void
+}
+
+function AddRepository({ onAdd, onClose }: AddRepositoryProps) {
   const api = useHost(({ api }) => api)
   const person = useHost(({ state }) => state.account.person?.id ?? null)
   const [text, setText] = useState('')
@@ -73,7 +81,8 @@ function AddRepository({ onAdd, onClose }: { onAdd(repository: Repository): void
   const added = readRepository(text)
   const isValid = isRepository(added.repo)
   const label = translate('environments.repo_placeholder')
-  const add = () => isValid && onAdd(added)
+  const add = (hasLeft = false) => isValid && onAdd(added, hasLeft)
+  const row = useOpenRow<HTMLDivElement>(() => add(true))
 
   useEffect(() => {
     let isWanted = person !== null
@@ -84,7 +93,7 @@ function AddRepository({ onAdd, onClose }: { onAdd(repository: Repository): void
   }, [api, person])
 
   return (
-    <div className={styles.adding}>
+    <div className={styles.adding} ref={row}>
       <Input
         autoFocus
         className={fields.box}
@@ -101,7 +110,7 @@ function AddRepository({ onAdd, onClose }: { onAdd(repository: Repository): void
           <option key={one} value={one} />
         ))}
       </datalist>
-      <Button disabled={!isValid} onClick={add}>
+      <Button disabled={!isValid} onClick={() => add()}>
         {translate('environments.add')}
       </Button>
     </div>

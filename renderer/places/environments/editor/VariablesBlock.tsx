@@ -17,6 +17,7 @@ import {
   withVariable,
 } from './form.ts'
 import { rowKeys } from './rowKeys.ts'
+import { useOpenRow } from './useOpenRow.ts'
 import styles from './variables.module.css'
 
 type Variables = Pick<Form, 'set' | 'clear'>
@@ -39,9 +40,10 @@ export function VariablesBlock({ saved, form, onChange }: VariablesBlockProps): 
     const back = name === null ? '[data-environment-add-var]' : `[data-environment-var="${name}"] button`
     requestAnimationFrame(() => block.current?.querySelector<HTMLElement>(back)?.focus())
   }
-  function keep(name: string, value: string, secret: boolean) {
+  function keep(name: string, value: string, secret: boolean, hasLeft: boolean) {
     onChange(withVariable(form, name, { value, secret }))
-    close(open === true ? null : name)
+    if (hasLeft) setOpen(null)
+    else close(open === true ? null : name)
   }
   return (
     <FormBlock
@@ -56,7 +58,7 @@ export function VariablesBlock({ saved, form, onChange }: VariablesBlockProps): 
               {open === row.name ? (
                 <Replace
                   row={row}
-                  onKeep={(value) => keep(row.name, value, row.secret)}
+                  onKeep={(value, hasLeft) => keep(row.name, value, row.secret, hasLeft)}
                   onClose={() => close(row.name)}
                 />
               ) : (
@@ -94,7 +96,7 @@ export function VariablesBlock({ saved, form, onChange }: VariablesBlockProps): 
             isSecret={isSecret}
             onSecret={setSecret}
             isTaken={(name) => rows.some((row) => row.name === name)}
-            onKeep={(name, value) => keep(name, value, isSecret)}
+            onKeep={(name, value, hasLeft) => keep(name, value, isSecret, hasLeft)}
             onClose={() => close(null)}
           />
         ) : (
@@ -137,16 +139,19 @@ const Value = ({ row: { pending, secret } }: { row: VariableRow }) =>
 
 interface ReplaceProps {
   row: VariableRow
-  onKeep(value: string): void
+  /** `hasLeft`: the focus is elsewhere already. */
+  onKeep(value: string, hasLeft: boolean): void
   onClose(): void
 }
 
 function Replace({ row: { name, secret }, onKeep, onClose }: ReplaceProps) {
   const [value, setValue] = useState('')
-  const keep = () => value && onKeep(value)
+  const keep = (hasLeft = false) => value && onKeep(value, hasLeft)
+  const field = useOpenRow<HTMLInputElement>(() => keep(true))
   return (
     <>
       <Input
+        ref={field}
         autoFocus
         className={`${fields.box} ${styles.replace}`}
         type={secret ? 'password' : 'text'}
@@ -162,7 +167,7 @@ function Replace({ row: { name, secret }, onKeep, onClose }: ReplaceProps) {
         <Button variant="ghost" data-size="compact" onClick={onClose}>
           {translate('action.cancel')}
         </Button>
-        <Button data-size="compact" disabled={!value} onClick={keep}>
+        <Button data-size="compact" disabled={!value} onClick={() => keep()}>
           {translate('your_vuzez.name.save')}
         </Button>
       </span>
@@ -174,7 +179,7 @@ interface NewVariableProps {
   isSecret: boolean
   onSecret(secret: boolean): void
   isTaken(name: string): boolean
-  onKeep(name: string, value: string): void
+  onKeep(name: string, value: string, hasLeft: boolean): void
   onClose(): void
 }
 
@@ -182,10 +187,11 @@ function NewVariable({ isSecret, onSecret, isTaken, onKeep, onClose }: NewVariab
   const [name, setName] = useState('')
   const [value, setValue] = useState('')
   const canKeep = isVariableName(name) && !isTaken(name) && value !== ''
-  const keep = () => canKeep && onKeep(name, value)
+  const keep = (hasLeft = false) => canKeep && onKeep(name, value, hasLeft)
+  const row = useOpenRow<HTMLDivElement>(() => keep(true))
   const field = { className: fields.box, autoComplete: 'off', spellCheck: false }
   return (
-    <div className={styles.added} data-environment-var-new="">
+    <div className={styles.added} ref={row} data-environment-var-new="">
       <Input
         {...field}
         autoFocus
@@ -214,7 +220,7 @@ function NewVariable({ isSecret, onSecret, isTaken, onKeep, onClose }: NewVariab
         <Button variant="ghost" data-size="compact" onClick={onClose}>
           {translate('action.cancel')}
         </Button>
-        <Button data-size="compact" disabled={!canKeep} onClick={keep} data-environment-var-add-save="">
+        <Button data-size="compact" disabled={!canKeep} onClick={() => keep()} data-environment-var-add-save="">
           {translate('your_vuzez.name.save')}
         </Button>
       </span>
