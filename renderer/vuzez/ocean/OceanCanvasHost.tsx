@@ -3,7 +3,7 @@
  * what has changed.
  */
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { buildOceanMask } from './mask.ts'
+import { buildOceanMask, changesWater } from './mask.ts'
 import styles from './ocean.module.css'
 import type { OceanWorkerAnswer, OceanWorkerMessage } from './sea/ocean.worker.ts'
 import type { OceanStats, SeaState } from './sea/scene.ts'
@@ -62,7 +62,7 @@ function createSea(place: HTMLElement, facts: SeaFacts) {
     }, OCEAN_POINTER_INTERVAL_MS)
   }
 
-  const changes = new MutationObserver(askForMask)
+  const changes = new MutationObserver((seen) => changesWater(seen) && askForMask())
   const sizes = new ResizeObserver(askForMask)
   changes.observe(document.body, { childList: true, subtree: true })
   const conversation = document.querySelector('[data-conversation]')

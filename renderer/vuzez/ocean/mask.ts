@@ -18,6 +18,13 @@ const solid = `[data-composer], [data-right-panel], [data-cell-id], [role="dialo
 /** Where somebody reads, nothing glitters. */
 const hazy = '[data-conversation]:has([data-ocean-channel]), [data-vuzez-center], [data-place-sheet]'
 
+/** Closed from edge to edge: whatever comes or goes in there, the open water stays as it is. */
+const filled = '[data-ocean-channel], [data-right-panel]'
+
+/** Whether it may be another mask after elements have come and gone. */
+export const changesWater = (changes: readonly Pick<MutationRecord, 'target'>[]): boolean =>
+  changes.some(({ target }) => !(target as Element).closest(filled))
+
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
 
 const isShown = (element: Element) => element.checkVisibility({ visibilityProperty: true })

@@ -2,7 +2,7 @@ import '#core/look/index.css'
 import { expect, onTestFinished, test } from 'vitest'
 import { moodOf, moodOfRow } from './atmosphere.ts'
 import { DARK_WATER_PALETTE, lightShaftIntensity, samplePalette } from './light.ts'
-import { buildOceanMask } from './mask.ts'
+import { buildOceanMask, changesWater } from './mask.ts'
 import { createWater } from './water.ts'
 
 test('colours are mixed as the eye sees them, and light falls from above', () => {
@@ -60,6 +60,9 @@ test('words and panels are closed, conversations are haze, and what is hidden is
     kind(150, 350),
   ]).toEqual([...[1, 1, 0, 1, 2, 1, 0]])
   expect(channel).toEqual([100, 400, 200, 100])
+
+  const changes = (selector: string) => changesWater([{ target: page.querySelector(selector)! }])
+  expect(['main', '[data-ocean-channel] div', 'p'].map(changes)).toEqual([true, false, true])
 })
 
 test('a wash comes in a few steps, or at once where nothing may move, and goes with the water', () => {
