@@ -51,7 +51,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['drawings', measureDrawings],
   ['buttons', measureButtons],
   ['creature', measureCreature],
-  ['ocean', measureOcean],
+  ['ocean', () => measureOcean(display.name)],
   ['floating', () => measureFloating(display.name)],
   ['lists', measureLists],
   ['models', () => measureModels(display.name)],

@@ -50,20 +50,10 @@ async function measureStreaming(page: Page, session: CDPSession, engine: StandIn
   await wait(1_000)
   const idle = await typeDuring(page, session, () => wait((seconds * 1_000) / 2))
 
-  const tell = await engine.follower('long')
-  const about = { turn_id: 'turn_now', item_id: 'streaming' }
-  const turn = { id: about.turn_id, thread_id: 'long', status: 'in_progress', item_ids: ['asking'] }
-  const item = { id: about.item_id, turn_id: turn.id, kind: 'agent_message', status: 'in_progress', detail: '' }
-  tell('turn.started', { turn }, about)
-  tell('item.completed', { item: { ...item, id: 'asking', kind: 'user_message', status: 'completed', detail: 'Why?' } })
-  tell('item.started', { item }, about)
-  const reply = page.locator('[data-cell-id="streaming"]')
-  await reply.waitFor({ state: 'attached' })
+  const reply = await beginReply(page, engine, 'long')
   await wait(1_000)
-  const busy = await typeDuring(page, session, () => stream((delta) => tell('item.delta', { delta }, about)))
-
-  tell('turn.completed', { turn: { ...turn, status: 'completed' } }, about)
-  await reply.getByText(lastWords).waitFor()
+  const busy = await typeDuring(page, session, reply.stream)
+  await reply.end()
   return [
     { what: '10,000 entries at rest: 99 of 100 frames', value: idle.frame, most: null, unit: 'ms' },
     { what: '  99 of 100 keys painted', value: idle.key, most: null, unit: 'ms' },
@@ -73,6 +63,27 @@ async function measureStreaming(page: Page, session: CDPSession, engine: StandIn
     { what: "  the page's thread, a frame", value: busy.work, most: 8, unit: 'ms' },
     { what: '  rows drawn anew', value: busy.rows, most: 1, unit: '' },
   ]
+}
+
+/** In an open conversation. Answers how it goes on, for some seconds, and how it ends. */
+export async function beginReply(page: Page, engine: StandIn, thread_id: string, name = 'now') {
+  const tell = await engine.follower(thread_id)
+  const about = { turn_id: `turn_${name}`, item_id: `reply_${name}` }
+  const turn = { id: about.turn_id, thread_id, status: 'in_progress', item_ids: [`asking_${name}`] }
+  const item = { id: about.item_id, turn_id: turn.id, kind: 'agent_message', status: 'in_progress', detail: '' }
+  const question = { ...item, id: `asking_${name}`, kind: 'user_message', status: 'completed', detail: 'Why?' }
+  tell('turn.started', { turn }, about)
+  tell('item.completed', { item: question })
+  tell('item.started', { item }, about)
+  const reply = page.locator(`[data-cell-id="${item.id}"]`)
+  await reply.waitFor({ state: 'attached' })
+  return {
+    stream: () => stream((delta) => tell('item.delta', { delta }, about)),
+    async end() {
+      tell('turn.completed', { turn: { ...turn, status: 'completed' } }, about)
+      await reply.getByText(lastWords).waitFor()
+    },
+  }
 }
 
 const lastWords = 'That is all there is to say.'
