@@ -85,6 +85,15 @@ test('a conversation goes on in the cloud with all that was open, and comes back
   const own = (await placementOf(places, id))!.receipt!.worktree!
   expect(readFileSync(join(own, 'made'), 'utf8')).toBe('made\n')
   expect((await engine.threads()).find((one) => one.id === id)).toMatchObject({ title: 'Begun there', workspace: own })
+  const isTrusted = async (one: string) =>
+    (await engine.request<{ workspace_trusted: boolean }>('GET', `/v1/workspace/status?thread_id=${one}`))
+      .workspace_trusted
+  expect([await isTrusted(thread), await isTrusted(id)]).toEqual([true, false])
+  // What never left can't be fetched, and stays.
+  const never = await engine.begin(project)
+  const fetched = engine.request('POST', '/v1/placements', { thread_id: never, to: { kind: 'this-mac' } })
+  await expect(fetched).rejects.toThrow('409')
+  expect((await engine.thread(never)).thread.id).toBe(never)
 }, 180_000)
 
 test('by keyboard alone a session goes to the cloud and back, with what waits there and what is being written', async () => {

@@ -172,8 +172,8 @@ export function createPlacement(needs: PlacementNeeds) {
     const before = store.read((sql) => loadThread(sql, thread))
     const places = [...new Set([before?.workspace, ownFolder])].filter((one) => one !== undefined)
     let taken: Awaited<ReturnType<Haulage['takeInto']>> | null = null
-    for (const place of places) taken ??= await haulage.takeBeside(place, meeting, parcel)
-    taken ??= await haulage.takeInto(await haulage.freeFolder(newFolders, parcel.name), meeting, parcel)
+    for (const place of places) taken ??= await haulage.takeBeside(place, meeting, parcel, place === before?.workspace)
+    taken ??= await haulage.takeInto(await haulage.freeFolder(newFolders, parcel.name), meeting, parcel, false)
     const { folder, branch, more } = taken
     const freight = readFreight(more)
     if (!freight) throw new Refusal('What came back can’t be read.')
@@ -269,17 +269,20 @@ export function createPlacement(needs: PlacementNeeds) {
 
   // What pages ask ---------------------------------------------------------------------------------------------------------
 
+  function refuseBusy(sql: Sql, thread: string) {
+    const isWorking = runningIn(sql, thread) !== null && openAsks(sql, thread).length === 0
+    if (isWorking || helpersOf(sql, thread).some((one) => runningIn(sql, one)))
+      throw new Refusal('This session is still working. It can move as soon as that is done.')
+  }
+
   /** Why it can't leave, in words; or what it would take along. */
   async function look(thread: string): Promise<{ pendingApprovals: number }> {
     const found = store.read((sql) => {
       const known = loadThread(sql, thread)
       if (!known) throw new Refusal('This conversation no longer exists.')
-      const asks = openAsks(sql, thread).length
-      const isWorking = runningIn(sql, thread) !== null && asks === 0
-      const helps = helpersOf(sql, thread).some((one) => runningIn(sql, one))
-      return { known, asks, isBusy: isWorking || helps }
+      refuseBusy(sql, thread)
+      return { known, asks: openAsks(sql, thread).length }
     })
-    if (found.isBusy) throw new Refusal('This session is still working. It can move as soon as that is done.')
     if (found.known.executor) throw new Refusal('Another agent program works in this session, and that one stays here.')
     if (!found.known.workspace) throw new Refusal('Only sessions in a folder with git can move.')
     await haulage.check(found.known.workspace)
@@ -307,6 +310,8 @@ export function createPlacement(needs: PlacementNeeds) {
       if (to.kind === 'cloud') return look(thread)
       const placement = await askPlatform(thread)
       if (placement?.state !== 'moved') throw new Refusal('This session isn’t in the cloud.')
+      const { problem } = placement as { problem?: string | null }
+      if (problem) throw new Refusal(problem)
       return { pendingApprovals: Number((placement as { waiting?: number }).waiting ?? 0) }
     },
     async of(thread: string): Promise<Placement | null> {
@@ -326,8 +331,11 @@ export function createPlacement(needs: PlacementNeeds) {
       store.enter()
       const move = await store.write((sql) => {
         const before = loadMove(sql, thread)
+        if (kind === 'in' && !before && loadThread(sql, thread)) throw new Refusal('This session isn’t in the cloud.')
         const isFree = kind === 'out' ? !isBound(sql, thread) : (before?.kind ?? 'away') === 'away'
         if (!isFree) throw new Refusal('This session is on its way already.')
+        // Somebody may have said something since it was looked at.
+        if (kind === 'out') refuseBusy(sql, thread)
         store.alive.sign(sql, now())
         const errand: Errand = {
           person,

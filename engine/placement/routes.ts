@@ -77,7 +77,7 @@ export function cloudPlacementRoutes({ store, clock, settings, haulage }: CloudN
         if (!given) return problem(422, 'invalid_parcel', 'This can’t be read.')
         const { thread: id, project, parcel } = given
         try {
-          const { folder, more } = await haulage.takeInto(await placeFor(project, parcel.name), given, parcel)
+          const { folder, more } = await haulage.takeInto(await placeFor(project, parcel.name), given, parcel, true)
           const freight = readFreight(more)
           if (!freight) return problem(422, 'invalid_parcel', 'This can’t be read.')
           const usual = usualFor(settings) as Partial<ThreadSummary>
@@ -101,18 +101,19 @@ export function cloudPlacementRoutes({ store, clock, settings, haulage }: CloudN
         if (!found?.workspace) return problem(404, 'thread_not_found', 'This conversation no longer exists.')
         const { id, workspace } = found
         const asks = store.read((sql) => openAsks(sql, id).length)
-        const isBusy = () => store.read((sql) => runningIn(sql, id) !== null && openAsks(sql, id).length === 0)
-        if (isBusy()) return problem(409, 'thread_running', 'This session is still working.')
         // From here on nobody says anything in it.
-        await store.write((sql) =>
+        const isHeld = await store.write((sql) => {
+          if (runningIn(sql, id) !== null && openAsks(sql, id).length === 0) return false
           sql.run(
             `insert into moves (thread, id, kind, json) values (?, ?, 'out', '{}')
              on conflict (thread) do update set kind = 'out'`,
             ...[id, id],
-          ),
-        )
+          )
+          return true
+        })
+        if (!isHeld) return problem(409, 'thread_running', 'This session is still working.')
         try {
-          await haulage.begin(workspace)
+          await haulage.prepare(workspace)
           const pack = () => JSON.stringify(store.read((sql) => packThread(sql, loadThread(sql, id)!)))
           return ok({ parcel: await haulage.send(workspace, given!, pack), asks })
         } catch (error) {

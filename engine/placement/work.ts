@@ -78,11 +78,15 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
     return (await lstat(path).catch(() => null)) !== null
   }
 
-  /** In a folder that the person trusts from now on: it is made for them. */
-  async function begin(folder: string) {
-    await mkdir(folder, { recursive: true })
+  /** On a computer of the cloud all that lies there is the person's own, also the repository that the folder is a part of. */
+  async function prepare(folder: string) {
     await trust.set(folder, true)
-    if (await isThere(join(folder, '.git'))) return
+    const top = await lookFor(folder, 'rev-parse', '--show-toplevel')
+    if (top) await trust.set(top, true)
+    else await begin(folder)
+  }
+
+  async function begin(folder: string) {
     const file = await run.find('git')
     if (!file) throw new Refusal('Git is not installed.')
     const ended = await run.program({
@@ -110,16 +114,21 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
       const own = join(aside, 'index')
       await copyFile(await look(top, 'rev-parse', '--path-format=absolute', '--git-path', 'index'), own).catch(() => {})
       const index = { GIT_INDEX_FILE: own, ...who }
-      await act(top, ['add', '--all', '--', '.'], index)
-      const tree = await act(top, ['write-tree'], index)
+      // The person trusts the folder that they work in, and perhaps not the one around it.
+      await act(folder, ['add', '--all', '--', ':/'], index)
+      const tree = await act(folder, ['write-tree'], index)
       const base = (await lookFor(top, 'rev-parse', '--verify', '--quiet', 'HEAD')) || null
       const parents = base ? ['-p', base] : []
-      const files = await act(top, ['commit-tree', ...parents, '-m', 'What isn’t committed yet', tree], who)
+      const files = await act(folder, ['commit-tree', ...parents, '-m', 'What isn’t committed yet', tree], who)
       const text = join(aside, 'more')
       await writeFile(text, more(), { mode: 0o600 })
-      const blob = await act(top, ['hash-object', '-w', '--no-filters', '--', text])
+      const blob = await act(folder, ['hash-object', '-w', '--no-filters', '--', text])
       const refs = [`+${files}:${filesRef}`, `+${blob}:${moreRef}`]
-      await act(top, ['push', '--quiet', '--no-verify', meeting.address, ...refs], gitKey(meeting.address, meeting.key))
+      await act(
+        folder,
+        ['push', '--quiet', '--no-verify', meeting.address, ...refs],
+        gitKey(meeting.address, meeting.key),
+      )
       return {
         ...{ base, files, more: blob, name: basename(top) },
         branch: (await lookFor(top, 'symbolic-ref', '--quiet', '--short', 'HEAD')) || null,
@@ -149,25 +158,34 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
     }
   }
 
-  /** Into a folder that is only for this, which may have some of it already. */
-  async function takeInto(folder: string, meeting: Meeting, parcel: Parcel) {
-    await begin(folder)
+  /**
+   * Into a folder that is only for this, which may have some of it already. Nobody has said yet whether they trust what
+   * comes there, unless `trusted` says so.
+   */
+  async function takeInto(folder: string, meeting: Meeting, parcel: Parcel, trusted: boolean) {
+    await mkdir(folder, { recursive: true })
+    const place = join(folder, parcel.within)
+    for (const one of [folder, place]) await trust.set(one, trusted)
+    if (!(await isThere(join(folder, '.git')))) await begin(folder)
     for (const name of ['name', 'email'] as const) {
       const own = parcel.author[name]
-      if (own && !(await setting(folder, name))) await act(folder, ['config', `user.${name}`, own])
+      if (own && !(await setting(folder, name))) await look(folder, 'config', `user.${name}`, own)
     }
     await fetch(folder, meeting)
     if (parcel.base) await act(folder, ['checkout', '--quiet', '--force', '-B', parcel.branch ?? 'main', parcel.base])
     await fill(folder, parcel)
-    return { folder: join(folder, parcel.within), branch: parcel.branch, more: await readMore(folder, parcel) }
+    return { folder: place, branch: parcel.branch, more: await readMore(folder, parcel) }
   }
 
-  /** Beside the work of the person: into a new worktree of `checkout`. Null where that is another repository. */
-  async function takeBeside(checkout: string, meeting: Meeting, parcel: Parcel) {
+  /**
+   * Beside the work of the person: into a new worktree of `checkout`. Null where that is another repository. What has left
+   * from there is trusted as it was.
+   */
+  async function takeBeside(checkout: string, meeting: Meeting, parcel: Parcel, hasLeft: boolean) {
     const { base, branch } = parcel
     const layout = await worktrees.layoutOf(checkout)
     if (!layout || !base || !(await trust.isTrusted(checkout))) return null
-    await fetch(layout.main, meeting)
+    await fetch(checkout, meeting)
     const isSame = await lookFor(checkout, 'merge-base', 'HEAD', base)
     if (!isSame) return null
     const wanted = `${branch ?? 'work'}-from-cloud`
@@ -176,9 +194,10 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
     for (let more = 2; await isTaken(name); more++) name = `${wanted}-${more}`
     const made = await worktrees.make(checkout, layout, name, base)
     if ('why' in made) throw new Refusal(made.message)
-    await trust.set(made.path, true)
+    const place = join(made.path, parcel.within)
+    for (const one of [made.path, place]) await trust.set(one, hasLeft)
     await fill(made.path, parcel)
-    return { folder: join(made.path, parcel.within), branch: name, more: await readMore(made.path, parcel) }
+    return { folder: place, branch: name, more: await readMore(made.path, parcel) }
   }
 
   /** A folder of that name that isn't there yet. */
@@ -188,5 +207,5 @@ export function createHaulage({ workspaces, worktrees }: { workspaces: Workspace
     return folder
   }
 
-  return { check, begin, send, takeInto, takeBeside, freeFolder }
+  return { check, prepare, send, takeInto, takeBeside, freeFolder }
 }

@@ -43,7 +43,7 @@ export interface Deed {
   sends?: boolean
   /** What it must know of the repository's settings where none of them count, as a file has them. */
   settings?(): Promise<string>
-  /** Joins its environment, in a folder that the person trusts. */
+  /** Joins its environment. */
   environment?: Readonly<Record<string, string>>
 }
 
@@ -137,7 +137,7 @@ export function createAskGit({ run, isTrusted, settings }: GitNeeds) {
       const reach = sends
         ? { GIT_ALLOW_PROTOCOL: 'https:http:ssh:git' }
         : { ...gitWithoutFetching, ...gitWithoutSettings }
-      return start(folder, args, { environment: { ...gitNeverAsks, ...reach, ...place }, ...limits })
+      return start(folder, args, { environment: { ...gitNeverAsks, ...reach, ...environment, ...place }, ...limits })
     }
     return withoutTrust(folder, work, (await settings?.()) ?? '')
   }
