@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestClock } from '#core/clock.ts'
 import { startPlatform } from '#platform/platform.ts'
-import { signInAs } from '#platform/testing/person.ts'
+import { callerFor, signInAs } from '#platform/testing/person.ts'
 
 /** A computer whose Engine does what a test says, and loses answers. */
 async function oddComputer() {
@@ -19,6 +19,8 @@ async function oddComputer() {
     /** What the next questions are answered with. */
     model: 200,
     turn: 200 as number | 'lost',
+    /** Its conversation is packed, and waits to be fetched. */
+    isHeld: false,
     turns,
     tell(event: string, turn: string, more: object = {}) {
       const told = { seq: seq + 1, previous_seq: seq || null, event, turn_id: turn, ...more }
@@ -40,7 +42,12 @@ async function oddComputer() {
     }
     if (request.method === 'PATCH') return engine.model === 200 ? say(200, {}) : refuse(engine.model)
     if (request.url === '/v1/threads') return say(200, { thread: { id: 'there' } })
+    if (request.url!.startsWith('/v1/placements/')) {
+      engine.isHeld = request.url!.endsWith('/pack')
+      return say(200, { parcel: {}, asks: 0 })
+    }
     if (!request.url!.endsWith('/turns')) return refuse(404)
+    if (engine.isHeld) return refuse(409)
     if (typeof engine.turn === 'number' && engine.turn !== 200) return refuse(engine.turn)
     const { operation_key: key } = JSON.parse(text)
     const turn = turns.get(key) ?? `turn-${turns.size + 1}`
@@ -185,4 +192,39 @@ test('a computer that was lost at work starts again, also when that fails, or th
     rmSync(folder, { recursive: true })
   })
   await expect.poll(() => launched).toBe(5)
+})
+
+test('a conversation that others have joined while it lay ready for its owner’s computer stays, and goes on', async () => {
+  const { engine, launch } = await oddComputer()
+  const folder = mkdtempSync(join(tmpdir(), 'platform-'))
+  const platform = await startPlatform({ folder, launch, log() {} })
+  onTestFinished(async () => {
+    await platform.stop()
+    rmSync(folder, { recursive: true })
+  })
+  const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  const say = (prompt: string) => {
+    const operation = { kind: 'turn', request: { prompt, operation_key: prompt } }
+    return ada('POST', `/v1/threads/${id}/computer`, { operation, membershipRevision: 1 })
+  }
+  await say('one')
+  engine.end('turn-1')
+  const home = { thread_id: id, to: { kind: 'this-mac' } }
+  await ada('PUT', '/v1/placements/the-way-home', home)
+  await expect
+    .poll(async () => (await ada('GET', '/v1/placements/the-way-home')).placement.state, { timeout: 10_000 })
+    .toBe('packed')
+  // The words go back to whoever said them.
+  expect(await say('two')).toMatchObject({ status: 409 })
+
+  await ada('POST', `/v1/threads/${id}/people`, { email: 'ben@ridavuz.test', role: 'member' })
+  const [invite] = (await ben('GET', '/v1/invites')).invites
+  await ben('POST', `/v1/invites/${invite.id}/join`)
+  const { placement } = await ada('POST', '/v1/placements/the-way-home/done', { worktree: '/here' })
+  expect(placement).toMatchObject({ state: 'failed', problem: expect.stringContaining('other people') })
+  await expect.poll(() => say('two')).toMatchObject({ queued: { state: 'started' } })
+  expect(await ada('PUT', '/v1/placements/another-way', home)).toMatchObject({ status: 409 })
+  expect(await ben('GET', `/v1/threads/${id}`)).toMatchObject({ status: 200 })
 })

@@ -116,6 +116,12 @@ export function createTalk({ store, people, clock, conversations, computers, pre
   const nextOf = (id: string) => unheard(id).find((one) => isDue(one) && !saidIn(one).isAside)
   const message = (id: string) => store.get<Message>('select * from messages where id = ?', id)
   const isBusy = (id: string) => Boolean(lineOf(id)?.turn) || unheard(id).some(isDue)
+  /** It is on its way to its owner's own computer. */
+  const isLeaving = (id: string) =>
+    store.get(
+      `select 1 from placements where thread = ? and state in ('moving', 'packed') and json ->> '$.environment' is null`,
+      id,
+    ) !== undefined
   /** The turn that has ended last, as far as it has been told. */
   const endedOf = (id: string) =>
     store.get<{ turn: string }>(
@@ -457,6 +463,9 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     inTurn(id, async () => {
       bound.delete(id)
       await open(id, machine)
+      // It may have been held for a way home that was given up while this computer was away.
+      const { thread } = lineOf(id) ?? {}
+      if (thread && !isLeaving(id)) await ask(machine, 'POST', '/v1/placements/stay', { thread })
       // One that may have arrived goes out again, under its key, before anything that it has led to is told.
       if (nextOf(id)?.state === 'handing') await handNext(id)
       void follow(id, machine)
@@ -507,6 +516,8 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     wayTo,
     steer,
     drop,
+    /** Somebody has said something that hasn't arrived there. */
+    hasUnheard: (id: string) => unheard(id).length > 0,
     /** Once all that is under way there is done. */
     settled: (id: string) => under.get(id) ?? Promise.resolve(),
     asksIn: (id: string) => asksIn(id).length,

@@ -73,8 +73,8 @@ export function createPlacements(needs: PlacementsNeeds) {
       'insert or replace into placements (id, person, thread, state, json) values (?, ?, ?, ?, ?)',
       ...[one.id, one.person, one.thread, one.state, JSON.stringify(one)],
     )
-  function change(id: string, fields: Partial<Placement>): Placement {
-    const next = { ...load(id)!, ...fields }
+  function change(one: Placement, fields: Partial<Placement>): Placement {
+    const next = { ...one, ...fields }
     save(next)
     return next
   }
@@ -121,14 +121,15 @@ export function createPlacements(needs: PlacementsNeeds) {
     const owner = people.find(one.person)
     if (!owner) return
     const computer = one.computer ?? computers.add(owner, { environment: one.environment })
-    if (!one.computer) change(one.id, { computer })
+    if (!one.computer) change(one, { computer })
     const { again } = check(await askThere({ ...one, computer }, '/v1/placements/unpack', { parcel: one.parcel }))
     store.write(() => {
-      if (load(one.id)?.state !== 'moving') return
+      const now = load(one.id)
+      if (now?.state !== 'moving') return
       conversations.begin(owner, { title: one.title, computer, id: one.thread })
       store.run('update conversations set thread = id, preview = title where id = ?', one.thread)
       if (again) talk.say(one.thread, owner, again, `${owner.id}:${one.id}`)
-      change(one.id, { state: 'moved' })
+      change(now, { state: 'moved' })
       store.afterwards(() => talk.join(one.thread))
     })
     repositories.remove(meetingOf(one))
@@ -142,7 +143,10 @@ export function createPlacements(needs: PlacementsNeeds) {
     if (!repositories.find(meetingOf(one), owner)) await repositories.add(meetingOf(one), owner)
     const packing = { ...one, computer, thread }
     const { parcel, asks } = check(await askThere(packing, '/v1/placements/pack', {}, true))
-    change(one.id, { state: 'packed', parcel, asks, computer, packedAt: clock.now() })
+    const now = load(one.id)
+    // Given up meanwhile. Whoever said so may have been heard there before it was held.
+    if (now?.state !== 'moving') return letGo(one.thread)
+    change(now, { state: 'packed', parcel, asks, computer, packedAt: clock.now() })
     void untilFetched(one.id)
   }
 
@@ -150,21 +154,34 @@ export function createPlacements(needs: PlacementsNeeds) {
   async function untilFetched(id: string) {
     const { packedAt = 0 } = load(id) ?? {}
     await pause(clock, Math.max(0, packedAt + readyMs - clock.now()))
-    if (!isClosed) await giveUp(id, 'Your computer didn’t fetch it.')
+    if (!isClosed) giveUp(id, 'Your computer didn’t fetch it.')
   }
 
-  /** Whatever was begun is undone, unless it is done. */
-  async function giveUp(id: string, problem: string): Promise<Placement> {
-    const one = load(id)!
-    if (!['open', 'moving', 'packed'].includes(one.state)) return one
-    const ended = change(id, { state: 'failed', problem })
+  /** From here on people can go on with it in the cloud. One that is away just then hears it when it starts. */
+  async function letGo(thread: string) {
+    for (let tries = 0; tries < mostTries && !isClosed; tries++) {
+      const way = talk.wayTo(thread)
+      if (!way || (await ask(way.machine, 'POST', '/v1/placements/stay', { thread: way.thread }))) return
+      await pause(clock, againMs)
+    }
+  }
+
+  /** Why a conversation can't leave the cloud now, in words for the person. */
+  function hindranceTo(thread: string): string | null {
+    if ((conversations.load(thread)?.revision ?? 0) > 0) return 'Sessions with other people stay on cloud computers.'
+    if (talk.hasUnheard(thread)) return 'Messages still wait in this session. Let them go out first, or take them back.'
+    return null
+  }
+
+  /** Whatever was begun is undone, unless it is done. Null when its person is no longer there. */
+  function giveUp(id: string, problem: string): Placement | null {
+    const one = load(id)
+    if (!one || !['open', 'moving', 'packed'].includes(one.state)) return one
+    const ended = change(one, { state: 'failed', problem })
     repositories.remove(meetingOf(one))
     if (one.environment !== null) {
       if (one.computer) void computers.remove(one.computer)
-    } else {
-      const way = talk.wayTo(one.thread)
-      if (way) void ask(way.machine, 'POST', '/v1/placements/stay', { thread: way.thread })
-    }
+    } else void letGo(one.thread)
     return ended
   }
 
@@ -175,7 +192,7 @@ export function createPlacements(needs: PlacementsNeeds) {
       .catch((error) => {
         if (isClosed) return
         log(`${one.thread} did not move: ${error instanceof Failure ? error.message : error.stack}`)
-        return void giveUp(id, error instanceof Failure ? error.message : 'Something went wrong in the cloud.')
+        giveUp(id, error instanceof Failure ? error.message : 'Something went wrong in the cloud.')
       })
       .finally(() => underWay.delete(id))
     underWay.set(id, work)
@@ -185,6 +202,7 @@ export function createPlacements(needs: PlacementsNeeds) {
     load,
     meetingOf,
     giveUp,
+    hindranceTo,
     /** The last move of a conversation. */
     of: (thread: string, { id }: Person) =>
       read(
@@ -200,19 +218,22 @@ export function createPlacements(needs: PlacementsNeeds) {
       const one = load(id)!
       if (one.state !== 'open') return one
       store.afterwards(() => carry(id))
-      return change(id, { state: 'moving', parcel, asks })
+      return change(one, { state: 'moving', parcel, asks })
     },
     /** The person's own computer has it. The one in the cloud stays, with what else lies there. */
     done(id: string, worktree: string): Placement {
       const one = load(id)!
       if (one.state !== 'packed') return one
+      // Since it was packed somebody may have joined, or said something.
+      const hindrance = hindranceTo(one.thread)
+      if (hindrance) return giveUp(id, hindrance)!
       conversations.remove(one.thread)
       store.afterwards(() => {
         talk.end(one.thread)
         void computers.stop(one.computer!)
         repositories.remove(meetingOf(one))
       })
-      return change(id, { state: 'home', worktree })
+      return change(one, { state: 'home', worktree })
     },
     environmentOf: ({ environment, person }: Placement) =>
       environment === null ? null : environments.load(environment, { id: person }),

@@ -60,6 +60,7 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
           placement: {
             ...{ id: last?.id ?? id, state: isLeaving ? 'moving' : 'moved' },
             ...{ shared: revision > 0 || found.role !== 'owner', receipt: moved, waiting: talk.asksIn(id) },
+            problem: placements.hindranceTo(id),
             to: { kind: 'cloud', environment_id: environment, name: name ?? null },
           },
         })
@@ -83,7 +84,9 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
         }
         const found = conversations.find(thread, person)
         if (!found) return notFound
-        if (found.role !== 'owner' || found.conversation.revision > 0) return problem(409, 'placement_shared')
+        if (found.role !== 'owner') return problem(409, 'placement_shared')
+        const message = placements.hindranceTo(thread)
+        if (message !== null) return { status: 409, body: { error: { code: 'placement_hindered', message } } }
         const { title } = found.conversation
         return shown(placements.add({ ...about, title, state: 'moving', environment: null }))
       },
@@ -106,7 +109,7 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
         const { id = '' } = asked.params
         // One that was never asked for here has not happened either.
         if (!placements.load(id)) return ok({ placement: null })
-        return own(async () => shown(await placements.giveUp(id, 'It was given up.')))(asked)
+        return own(() => shown(placements.giveUp(id, 'It was given up.')!))(asked)
       },
     },
   ]
