@@ -1,4 +1,5 @@
 /** What people ask of the computer behind a conversation, each as far as their role goes. */
+import type { ListedApproval } from '#core/engine/asks.ts'
 import { isForPeople } from '#core/people/forPeople.ts'
 import type { Person } from '#platform/account/people.ts'
 import type { Conversation, Conversations, Role } from '#platform/conversations/conversations.ts'
@@ -85,8 +86,10 @@ export function createOperations({ store, conversations, computers, talk, files,
     async approvals({ machine, thread, request }) {
       const answer = await ask(machine, 'GET', '/v1/approvals?limit=500')
       if (!isDone(answer)) return null
-      const own = answer.body.filter((one: { thread_id?: unknown }) => one.thread_id === thread)
-      return own.slice(0, Number(request.limit ?? 40))
+      const own = (answer.body as ListedApproval[]).filter(({ thread_id }) => thread_id === thread)
+      // Whoever reads "user" there would take it for themselves.
+      const nameless = own.map((one) => ({ ...one, decided_by: one.decided_by === 'user' ? null : one.decided_by }))
+      return nameless.slice(0, Number(request.limit ?? 40))
     },
     async 'member-result'({ machine, thread, request }) {
       const answer = await ask(machine, 'GET', `/v1/agent-runs/${encodeURIComponent(String(request.runId))}`)

@@ -124,6 +124,11 @@ test('people work together in the cloud: asked to sign in and for a missing key,
   expect(words!.text).toBe('Ben Larsen (to the others here, not to you):\n@Ada, may it?\n\nBen Larsen:\nWho are you?')
   await ben.page.locator('[data-turn-work] button').last().click()
   await ben.transcript.getByText('Allowed by Ada Larsen').waitFor()
+  await window.button('Show side panel').click()
+  await window.page.locator('[data-pane-tab="overview"]').click()
+  await window.button('Answered').click()
+  await expect.poll(() => window.page.locator('[data-answered] [data-outcome="allowed"]').count()).toBe(2)
+  await window.button('Hide side panel').click()
 
   await ben.idle()
   await ben.send('One')
@@ -264,7 +269,7 @@ test('a key that a cloud computer was given stands in no file, log or list of pr
     (await told()).items.find(({ kind }: { kind: string }) => kind === 'command_execution')?.detail
   await expect.poll(written).toMatch(/^\[main \w+\] high water\n<\[redacted\]>$/)
   const answered = await operate('inspect', { resource: 'approvals' })
-  expect(answered.result).toMatchObject([{ outcome: 'allowed_once', target: expect.stringContaining('git commit') }])
+  expect(answered.result).toMatchObject([{ outcome: 'allowed_once', decided_by: null }])
   expect(await operate('key', { provider: 'mine', key: `${key}-not` })).toMatchObject({ error: {} })
   expect(await operate('key', { provider: 'mine', key })).toMatchObject({ result: { scope: 'session' } })
   const asked = { prompt: 'hello', operation_key: 'one', model: 'small', model_provider: 'mine' }
