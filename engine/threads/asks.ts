@@ -1,4 +1,5 @@
 import { PendingApproval } from '#core/engine/conversation.ts'
+import type { Author } from '#core/engine/turns.ts'
 import type { Answer, ApprovalRecord, QuestionSetRecord } from '#engine/records.ts'
 import { readKept } from '#engine/store/kept.ts'
 import type { Sql } from '#engine/store/sql.ts'
@@ -16,6 +17,8 @@ export interface Decision {
   /** For how long: this call, the conversation, or everything that is done in the folder. */
   scope: 'once' | 'conversation' | 'workspace'
   cancelled?: true
+  /** Who has decided, where several people can. */
+  author?: Author
 }
 
 export interface Cancelled {

@@ -253,10 +253,12 @@ describe('permissions', () => {
     expect((await engine.ask('GET', `/v1/threads/summary?thread_ids=${thread}`)).body).toMatchObject([
       { id: thread, pending_attention_count: 1 },
     ])
-    const decide = (decision: string) => engine.ask('POST', `/v1/approvals/${approval_id}`, { decision })
+    const decide = (decision: string) => engine.ask('POST', `/v1/approvals/${approval_id}`, { decision, author })
+    let author = { id: 'ada', name: 'Ada' }
     expect((await decide('deny')).status).toBe(200)
     expect((await decide('deny')).status).toBe(200)
-    expect((await decide('allow')).status).toBe(409)
+    author = { id: 'ben', name: 'Ben' }
+    expect(await decide('allow')).toMatchObject({ status: 409, body: { error: { answered_by: { name: 'Ada' } } } })
     await engine.eventsUntil(thread, isEnd)
     const { items, thread: record } = await engine.snapshot(thread)
     expect(items.find((item) => item.id === tool_call_id)).toMatchObject({

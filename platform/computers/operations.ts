@@ -40,8 +40,8 @@ const modelNames = ['model', 'model_provider', 'model_provider_id'] as const
 
 const refused = (answer: Told | null): Answer => {
   if (!answer || answer.status >= 500) return problem(503, 'session_computer_silent')
-  const { code = 'refused', message } = answer.body?.error ?? {}
-  return { status: answer.status, body: { error: { code, message: message ?? code } } }
+  const { code = 'refused', message, answered_by } = answer.body?.error ?? {}
+  return { status: answer.status, body: { error: { code, message: message ?? code, answered_by } } }
 }
 
 export function createOperations({ store, conversations, computers, talk, files, organizations }: OperationsNeeds) {

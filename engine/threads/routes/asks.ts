@@ -26,10 +26,10 @@ import { isBound } from '#engine/threads/whereabouts.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
 
 type Approval = Extract<Ask, { kind: 'approval' }>
-type Given = Decision & { author?: Author }
 
 const gone = () => problem(404, 'not_found', 'This is no longer asked.')
-const answered = () => problem(409, 'already_answered', 'This has already been answered.')
+const answered = (by?: Author) =>
+  problem(409, 'already_answered', 'This has already been answered.', by && { answered_by: by })
 /** Nobody has answered it, and nobody can any more. */
 const over = () => problem(409, 'ask_over', 'This ended before it was answered.')
 
@@ -46,7 +46,8 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   const isWaiting = (sql: Sql, ask: Ask) =>
     !isBound(sql, ask.thread) && (!ask.turn || runningIn(sql, ask.thread)?.turn === ask.turn)
 
-  const decide = (sql: Writing, ask: Approval, { author, ...decision }: Given, grant: Grant | null) => {
+  const decide = (sql: Writing, ask: Approval, decision: Decision, grant: Grant | null) => {
+    const { author } = decision
     const payload = {
       approval_id: ask.record.id,
       tool_call_id: ask.record.tool_call_id,
@@ -60,7 +61,7 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   }
 
   /** Agents that work side by side may wait for the very same. Nobody has to say it twice. */
-  const allowOthers = (sql: Writing, decision: Given, grant: Grant) => {
+  const allowOthers = (sql: Writing, decision: Decision, grant: Grant) => {
     for (const id of [grant.thread, ...helpersOf(sql, grant.thread)]) {
       for (const ask of openAsks(sql, id)) {
         const isSame = ask.kind === 'approval' && isWaiting(sql, ask) && isGranted(sql, id, ask.grantKey)
@@ -79,7 +80,7 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
           const ask = loadAsk(sql, id)
           if (ask?.kind !== 'approval') return gone()
           if (ask.answer ? ask.answer.cancelled : !isWaiting(sql, ask)) return over()
-          if (ask.answer) return ask.answer.decision === decision.decision ? ok({}) : answered()
+          if (ask.answer) return ask.answer.decision === decision.decision ? ok({}) : answered(ask.answer.author)
           const grant = decision.scope === 'once' ? null : grantOf(sql, ask, decision, now(clock))
           decide(sql, ask, decision, grant)
           if (grant) {
@@ -125,7 +126,7 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
   )
 }
 
-function readDecision(body: Record<string, unknown>): Given | null {
+function readDecision(body: Record<string, unknown>): Decision | null {
   const { decision, remember, remember_scope } = body
   const author = read(Author, body.author)
   if (decision !== 'allow' && decision !== 'deny') return null

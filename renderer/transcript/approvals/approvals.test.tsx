@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { inTurn } from '#renderer/foundation/thread/commands/testing/converse.ts'
 import { one, showCards, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { TranscriptApproval } from './ApprovalCard.tsx'
 import { DecisionBand } from './DecisionBand.tsx'
 
@@ -247,6 +248,17 @@ test('in a shared conversation there is only yes and no, and coming second is no
   expect([sent.length, one('main [role="alert"]')]).toEqual([1, null])
   settle('a')
   await expect.poll(() => one('[data-approval-receipt]')?.textContent).toMatch(/^Allowed/)
+})
+
+test('whose answer comes second hears whose was first', async () => {
+  const { ask, fake } = show('band', { shared: 1 })
+  const answered_by = { id: 'ben', name: 'Ben' }
+  fake.answers = () => ({ status: 409, body: { error: { code: 'already_answered', answered_by } } })
+  ask('a')
+  await ready('a')
+  await press('Allow once')
+  const toasts = () => pageToasts.toaster.toasts().map(({ title }) => title)
+  await expect.poll(toasts).toContain('Already answered by Ben')
 })
 
 test('an answer to what ended with its turn leaves nothing behind: nobody has answered', async () => {

@@ -2,6 +2,7 @@
 import { useRef, useState } from 'react'
 import type { ApprovalView, CommandOutcome, ThreadCommands } from '#renderer/foundation/thread/types.ts'
 import { useArmed } from '#renderer/kit/button/useArmed.ts'
+import { pageToasts } from '#renderer/kit/toast/toastManager.ts'
 import { type DecisionChoice, offeredChoices } from './choices.ts'
 
 export type ApprovalCommands = Pick<ThreadCommands, 'decideApproval'>
@@ -47,6 +48,8 @@ export function useApprovalDecision(
     const answer = await request().finally(() => {
       isUnderWay.current = false
     })
+    // The approval is gone by then, and with it the place where anything could be said about it.
+    if (answer.kind === 'already' && answer.by && answer.message) pageToasts.add({ title: answer.message })
     if (answer.kind !== 'sent' && answer.kind !== 'already') setOutcome(answer)
   }
 
