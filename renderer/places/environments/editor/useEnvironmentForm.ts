@@ -17,6 +17,8 @@ export function useEnvironmentForm(environment: CloudEnvironment | null, first: 
   const form: Form = { ...now, ...draft.edits, set }
   // What a new one begins with is nobody's change.
   const contested = environment ? contestedIn(draft, now) : []
+  /** Two open rows can be kept at once, before anything is drawn anew. */
+  let written = draft
   return {
     form,
     isChanged: hasEdits(draft, now) || set !== noValues,
@@ -24,7 +26,8 @@ export function useEnvironmentForm(environment: CloudEnvironment | null, first: 
     change({ set: values, ...edits }: Edits & Partial<Pick<Form, 'set'>>) {
       if (values) setValues(Object.keys(values).length > 0 ? values : noValues)
       // Also where only a value has changed: what is sent is another request.
-      kept.write(writeDraft(edited(draft, now, edits)))
+      written = edited(written, now, edits)
+      kept.write(writeDraft(written))
     },
     /** Takes over what somebody else has changed. All else that was written stays. */
     giveWay() {
