@@ -292,4 +292,11 @@ test('of thousands of members, only those in sight are drawn, and whoever has th
   })
   expect(names()[0]).toBe('p1000')
   expect(names().length).toBeLessThan(60)
+  // With another role they stand elsewhere, and keep the keyboard.
+  org.members = org.members.map((one) => (one.userId === 'p1000' ? { ...one, role: 'billing' } : one))
+  comeBack()
+  await vi.waitFor(() => expect(names().at(-1)).toBe('p1000'))
+  main.scrollTop = 0
+  await vi.waitFor(() => expect(names()[0]).toBe('p1001'))
+  expect(document.activeElement).toHaveAttribute('data-org-member', 'p1000')
 })

@@ -1,6 +1,6 @@
 /** However many members there are, only those in sight are drawn, and whoever has the keyboard. */
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual'
-import { type FocusEvent, type ReactNode, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type FocusEvent, type ReactNode, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import styles from '#renderer/settings/organization/organization.module.css'
 import type { OrgMember } from '#renderer/settings/organization/records.ts'
 import type { OrgChange } from '#renderer/settings/organization/useOrgChange.ts'
@@ -21,7 +21,9 @@ export function MemberList({ members, change, onRemove }: MemberListProps): Reac
   const list = useRef<HTMLUListElement>(null)
   /** How far down the page it begins. */
   const [start, setStart] = useState(0)
-  const [focused, setFocused] = useState(-1)
+  /** Whoever gets another role goes to another place. */
+  const [focusedId, setFocusedId] = useState<string>()
+  const focused = useMemo(() => members.findIndex(({ userId }) => userId === focusedId), [members, focusedId])
 
   useLayoutEffect(() => {
     const page = pageAround(list.current)
@@ -48,7 +50,7 @@ export function MemberList({ members, change, onRemove }: MemberListProps): Reac
 
   function follow({ target }: FocusEvent) {
     const row = target.closest<HTMLElement>('[data-org-member]')
-    if (row) setFocused(members.findIndex(({ userId }) => userId === row.dataset.orgMember))
+    if (row) setFocusedId(row.dataset.orgMember)
   }
   return (
     <ul ref={list} className={styles.people} style={{ height: virtual.getTotalSize() }} onFocus={follow}>
