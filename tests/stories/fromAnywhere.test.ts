@@ -133,6 +133,7 @@ test('asked from another program, it works elsewhere, waits for half a question,
     90_000,
   )
   for (const pid of engines) killIfThere(pid)
+  await until('they have ended', () => !engines.some(isRunning))
   const engine = await application.engine()
   const threads = await Promise.all((await engine.threads()).map(({ id }) => engine.thread(id)))
   const asked = threads.filter((thread) => JSON.stringify(thread).includes('and at night'))
