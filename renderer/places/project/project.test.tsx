@@ -219,7 +219,7 @@ it('changes no chat that was changed elsewhere, and drops one that is gone, with
   }
   selections.get(link(2))!.revision = 5
   await choose(2)
-  await expect.element(page.getByText('The selection changed. Review it and choose again.')).toBeVisible()
+  await expect.element(page.getByText('The selection changed. Review it and choose again.').first()).toBeVisible()
   expect(sent).toEqual([])
   await choose(2)
   await expect.element(page.getByText('Selected: Depth')).toBeVisible()
@@ -227,7 +227,7 @@ it('changes no chat that was changed elsewhere, and drops one that is gone, with
   selections.delete(link(3))
   await choose(3)
   await expect.element(page.getByText('chat 3')).not.toBeInTheDocument()
-  await expect.element(page.getByText('Couldn’t load all your private conversations.')).toBeVisible()
+  await expect.element(page.getByText('Couldn’t load all your private conversations.').first()).toBeVisible()
   await expect.element(card(2).getByRole('button', { name: 'Clear selection' })).toBeEnabled()
 })
 
