@@ -1,5 +1,5 @@
 /** One project of the account: the next conversation first, beside it what every one of them is given. */
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { isRecord } from '#core/records/open.ts'
 import { HomeView } from '#renderer/composer/home/HomeView.tsx'
 import { useComposerHandle } from '#renderer/composer/view/useComposerHandle.ts'
@@ -54,7 +54,7 @@ export function ProjectPlace(): ReactNode {
     return (
       <>
         <Trail id={id} name={translate('signin.sign_in')} projects={[]} isHeading />
-        <SignedOut />
+        <SignedOut isOpening />
       </>
     )
   }
@@ -75,7 +75,8 @@ function OneProject({ id, person, projects }: OneProjectProps) {
   const isThread = useRoomThread() !== null
   const wayOn = useRef<HTMLDivElement>(null)
   const isBlocked = state.kind === 'blocked'
-  useEffect(() => {
+  // Before the window looks for another place for the focus.
+  useLayoutEffect(() => {
     if (isBlocked && !focusedElement()) giveFocus(wayOn.current?.querySelector('button') ?? null)
   }, [isBlocked])
   return (

@@ -5,13 +5,13 @@ import { SignInAskPopover } from '#renderer/shell/signIn/signInAsk.ts'
 import { setPlaceCreating } from '#renderer/shell/stores/place.ts'
 import styles from './projects.module.css'
 
-/** An account has projects too. */
-export function SignedOut(): ReactNode {
+/** An account has projects too. `isOpening`: the person came for one that is there, and not to make another. */
+export function SignedOut({ isOpening = false }: { isOpening?: boolean }): ReactNode {
   const [button, setButton] = useState<HTMLElement | null>(null)
   const [isAsking, setAsking] = useState(false)
   return (
     <div className={styles.nothing} data-projects-signed-out="">
-      <p>{translate('projects.signed_out')}</p>
+      <p>{translate(isOpening ? 'projects.signed_out_open' : 'projects.signed_out')}</p>
       <Button ref={setButton} data-projects-sign-in="" onClick={() => setAsking(true)}>
         {translate('signin.sign_in')}
       </Button>
@@ -20,9 +20,9 @@ export function SignedOut(): ReactNode {
           open
           onOpenChange={setAsking}
           anchor={button}
-          title={translate('projects.new')}
+          title={translate(isOpening ? 'projects.title' : 'projects.new')}
           body={translate('projects.create.description')}
-          onSignedIn={() => setPlaceCreating(true)}
+          onSignedIn={() => isOpening || setPlaceCreating(true)}
         />
       )}
     </div>

@@ -124,7 +124,7 @@ function Thread({ room, person }: { room: RoomView; person: string }) {
   const nameOf = (id: string) => people.find(({ userId }) => userId === id)?.displayName || id
   return (
     <>
-      <ul className={styles.talk}>
+      <ul ref={handsFocusToTalk} className={styles.talk}>
         {[thread.root, ...thread.replies].map((message) => (
           <Message key={message.id} {...{ message, room, person }} name={nameOf(message.author.ref)} />
         ))}
