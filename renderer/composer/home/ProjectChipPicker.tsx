@@ -5,7 +5,7 @@ import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { samePath } from '#renderer/foundation/page/paths.ts'
 import { useAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { projectForFolder } from '#renderer/foundation/projects/localProjects.ts'
-import { useLocalProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
+import { useLocalProjects, usePlacedProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { plainPath } from '#renderer/foundation/state/list/folders.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
@@ -31,7 +31,8 @@ export function ProjectChipPicker({ current }: ProjectChipPickerProps): ReactNod
   const projects = HOST_CAN.folders ? local : []
   const ofAccount = useAccountProjects(isOpen).projects ?? []
   const openFolder = useOpenFolder()
-  const shown = current ?? projectForFolder(folder, { projects, scratchFolder })
+  const placed = usePlacedProjects()
+  const shown = current ?? (HOST_CAN.folders ? projectForFolder(folder, { projects: placed, scratchFolder }) : null)
   const others = [...projects, ...ofAccount].filter(({ id }) => id !== shown?.id)
 
   function choose(value: string) {

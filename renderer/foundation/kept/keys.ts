@@ -61,6 +61,7 @@ export const choices = {
   'branch-prefix': {},
   'local-projects:*': { live: true },
   'project-local-folders:*': { live: true },
+  'account-project-names:*': { live: true },
   'crew.*': { live: true },
 
   // When accounts end that their people have given up

@@ -8,7 +8,14 @@ import type { PrefKey } from './keys.ts'
 import { changePref, prefKeys, readPref, writePref } from './prefs.ts'
 
 const families = [
-  ...['local-projects:', 'project-local-folders:', 'artifacts-local-index:', 'declined-invites:', 'sessions.order:'],
+  ...[
+    'local-projects:',
+    'project-local-folders:',
+    'account-project-names:',
+    'artifacts-local-index:',
+    'declined-invites:',
+    'sessions.order:',
+  ],
   ...['sessions.hidden:', 'cloud-failure-notice:', 'crew.', 'workspace-view.'],
 ]
 const lists: readonly PrefKey[] = ['cloud-routes', 'cloud-route-defaults']

@@ -7,9 +7,11 @@ import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import type { PlatformHost } from '#renderer/foundation/cloud/call.ts'
 import { listProjectInvitations, listProjects, type ProjectRole } from '#renderer/foundation/cloud/projects.ts'
+import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { latest } from '#renderer/foundation/latest.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
+import { namesKey } from './localProjects.ts'
 
 export interface AccountProject {
   id: string
@@ -45,6 +47,7 @@ export async function refreshAccountProjects(host: PlatformHost, person: string)
     ...shared.map(({ id, name, description, owner }) => ({ id, name, description, role: 'member' as const, owner })),
   ]
   store.setState({ projects, hasFailed: false })
+  writePref(namesKey(person), JSON.stringify(Object.fromEntries(projects.map(({ id, name }) => [id, name]))))
 }
 
 /** What this window has read of them for a person. */

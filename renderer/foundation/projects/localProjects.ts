@@ -14,6 +14,8 @@ type Person = string | null | undefined
 const ownerOf = (person: Person) => person?.trim() || 'local'
 export const projectsKey = (person: Person): PrefKey => `local-projects:${ownerOf(person)}`
 export const foldersKey = (person: Person): PrefKey => `project-local-folders:${ownerOf(person)}`
+/** How the account's projects are called, by their ids. */
+export const namesKey = (person: Person): PrefKey => `account-project-names:${ownerOf(person)}`
 
 const changed = createSignal()
 

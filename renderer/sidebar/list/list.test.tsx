@@ -41,6 +41,15 @@ it('shuts no folder when somebody goes from there to another, and hides nothing 
   await expect.poll(rowIds).toEqual([...'abcd'])
 })
 
+it('puts what is done in a folder of an account’s project under that project', async () => {
+  writePref('sessions.grouping', 'project')
+  writePref('project-local-folders:local', '{"p":["/quay"]}')
+  writePref('account-project-names:local', '{"p":"Harbour"}')
+  await showSidebar({ world: worldOf({ b: { workspace: '/quay/site' }, a: { workspace: '/pier' } }) })
+  await expect.element(page.getByRole('heading', { name: 'Harbour' })).toBeVisible()
+  expect(rowIds()).toEqual(['b', 'a'])
+})
+
 it('has a conversation from the archive again, however many are newer', async () => {
   const newer = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`n${at}`, {}]))
   await showSidebar({ world: worldOf({ old: { archived: true }, ...newer }) })

@@ -2,7 +2,7 @@
 import { useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { projectFinder } from '#renderer/foundation/projects/finder.ts'
-import { useLocalProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
+import { usePlacedProjects } from '#renderer/foundation/projects/useLocalProjects.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { foldRows } from '#renderer/foundation/state/list/groups.ts'
 import { sortSessionRows } from '#renderer/foundation/state/list/order.ts'
@@ -60,7 +60,7 @@ export function useListView(sessions: ReadonlyMap<string, Session>, filter: Sess
   const hiddenIds = useHiddenSessions(person, conversations)
   const deleted = usePendingDeletes()
   const environments = useCloudEnvironments()
-  const projects = useLocalProjects()
+  const projects = usePlacedProjects()
   const projectOf = useMemo(() => projectFinder(projects, scratchFolder), [projects, scratchFolder])
   const hasOlder = useStore(threadSummaries(api).store, ({ hasMore }) => hasMore) && !filter.isFiltering
   const now = useListClock()
