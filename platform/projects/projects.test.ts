@@ -115,6 +115,7 @@ test('people of a room: two hearts count, one reply is told once, and who is sen
   expect((await ada('GET', `${thread}/reply-watch`)).watch).toEqual({ actorId: 'ben', revision: 2, matchedId: reply })
   const { notifications } = (await ada('GET', '/api/customer-operations')).customerOperations
   expect(notifications.map(({ metadata }: { metadata: { messageId: string } }) => metadata.messageId)).toEqual([reply])
+  await watch('ben', 2)
 
   expect(await ben('DELETE', `${path}/people/members/eva`)).toMatchObject({ status: 403 })
   expect(await ada('DELETE', `${path}/people/members/ben`)).toEqual({ status: 200 })
@@ -124,6 +125,7 @@ test('people of a room: two hearts count, one reply is told once, and who is sen
   expect(left).toMatchObject({ projects: [], notes: [], discussions: [{ body: 'Nine' }, { body: 'Or ten' }] })
   const { people } = await ada('GET', `${path}/people`)
   expect(people.map(({ userId }: { userId: string }) => userId)).toEqual(['ada', 'eva'])
+  expect((await ada('GET', `${thread}/reply-watch`)).watch).toEqual({ actorId: null, revision: 4, matchedId: null })
 })
 
 test('a chat opens the work that its owner has chosen, and learns of a choice made elsewhere', async () => {

@@ -97,8 +97,13 @@ export function createProjects({ store, people, clock }: { store: Store; people:
     store.run('delete from projects where id = ?', id)
   }
 
-  /** They read nothing more there, and wait for nobody. */
+  /** They read nothing more there, and wait for nobody. Nobody waits for them either. */
   function leave(id: string, person: string) {
+    store.run(
+      `update reply_watches set actor = null, revision = revision + 1
+       where project = ? and actor = ? and matched is null`,
+      ...[id, person],
+    )
     for (const table of ['project_people', 'reply_watches', 'reply_notices'])
       store.run(`delete from ${table} where project = ? and person = ?`, id, person)
   }
