@@ -25,7 +25,11 @@ function passOverEnter() {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  const stop = listen(window, 'keydown', hear, true)
+  // Words can come without a key: pasted by the pointer, or dictated.
+  const stops = [listen(window, 'keydown', hear, true), listen(window, 'input', () => stop(), true)]
+  function stop() {
+    for (const end of stops) end()
+  }
   afterTask(stop, HABIT_MS)
 }
 

@@ -59,6 +59,16 @@ test('a single question is answered by its digit, sums itself up, and hands the 
   expect((focused() as HTMLTextAreaElement).value).toBe('a\n')
 })
 
+test('words that come without a key after an answer, as from a dictation, leave with the first Enter', async () => {
+  await ask([colour])
+  holdTimers()
+  await userEvent.keyboard('{ArrowDown}1')
+  await expect.poll(() => focused().tagName).toBe('TEXTAREA')
+  document.execCommand('insertText', false, 'said')
+  await userEvent.keyboard('{Enter}')
+  expect((focused() as HTMLTextAreaElement).value).toBe('said\n')
+})
+
 test('an own answer keeps its digits, survives scrolling away, and goes with Enter', async () => {
   const { answers, redraw } = await ask([colour])
   await userEvent.keyboard('3Green 2')
