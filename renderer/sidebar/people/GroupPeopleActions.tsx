@@ -8,6 +8,7 @@ import { useConversationPart } from '#renderer/foundation/state/useConversation.
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
+import { afterTask } from '#renderer/kit/core/page/timing.ts'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { PopoverContentPart, PopoverRoot, PopoverTitle } from '#renderer/kit/popover/popoverParts.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
@@ -96,6 +97,11 @@ interface MembersSheetProps {
 function MembersSheet({ open, conversationId, role }: MembersSheetProps) {
   const close = () => openGroupDialog(null)
   const kind = role === 'owner' ? 'invite' : 'leave'
+  // This sheet gives the focus back first: one that is open by then would close for it.
+  function goOn() {
+    close()
+    afterTask(() => openGroupDialog({ kind, conversationId }))
+  }
   return (
     <PopoverRoot open={open} onOpenChange={(next) => next || close()}>
       <PopoverContentPart
@@ -116,7 +122,7 @@ function MembersSheet({ open, conversationId, role }: MembersSheetProps) {
               variant="ghost"
               data-members-invite={kind === 'invite' ? '' : undefined}
               data-members-leave={kind === 'leave' ? '' : undefined}
-              onClick={() => openGroupDialog({ kind, conversationId })}
+              onClick={goOn}
             >
               {translate(kind === 'invite' ? 'action.invite' : 'groups.leave_confirm')}
             </Button>
