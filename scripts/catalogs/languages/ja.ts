@@ -60,7 +60,7 @@ export const ja: Writing = {
     catalog: 'カタログ',
     tool: 'ツール',
     command: 'コマンド',
-    profile: 'プロファイル',
+    profile: 'プロファイル/プロフィール',
 
     environment: '環境',
     terminal: 'ターミナル',
