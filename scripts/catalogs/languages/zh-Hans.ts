@@ -25,7 +25,7 @@ export const zhHans: Writing = {
     fleet: '编队',
     task: '任务',
     automation: '自动化',
-    check_in: '提醒',
+    check_in: '跟进',
 
     approval: '批准',
     approve: '批准',
@@ -61,12 +61,12 @@ export const zhHans: Writing = {
     catalog: '目录',
     tool: '工具',
     command: '命令',
-    profile: '配置文件',
+    profile: '配置/个人资料',
 
     environment: '环境',
     terminal: '终端',
     browser: '浏览器',
-    computer_use: '计算机操控',
+    computer_use: '电脑操控',
     sidebar: '侧边栏',
     settings: '设置',
     customize: '自定义',
