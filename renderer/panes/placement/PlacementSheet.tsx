@@ -15,6 +15,7 @@ import { usePortalContainer } from '#renderer/kit/core/react/portal.ts'
 import { CloudIcon } from '#renderer/kit/icons/icons.ts'
 import { PopoverContentPart, PopoverRoot, PopoverTitle } from '#renderer/kit/popover/popoverParts.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
+import sheet from '#renderer/shell/pieces/smallSheet.module.css'
 import styles from './placement.module.css'
 
 interface PlacementSheetProps {
@@ -26,19 +27,19 @@ interface PlacementSheetProps {
   choices: readonly CloudEnvironment[]
 }
 
-export function PlacementSheet({ open, onOpenChange, anchor, ...sheet }: PlacementSheetProps): ReactNode {
+export function PlacementSheet({ open, onOpenChange, anchor, ...about }: PlacementSheetProps): ReactNode {
   const container = usePortalContainer() ?? document.body
   return (
     <PopoverRoot open={open} onOpenChange={onOpenChange} container={container}>
       <PopoverContentPart
-        className={joinClasses(classes.overlay, classes.anchored, styles.sheet)}
+        className={joinClasses(classes.overlay, classes.anchored, sheet.sheet)}
         anchor={anchor ?? undefined}
         align="end"
         sideOffset={12}
         collisionPadding={16}
         data-placement-sheet={sheet.to}
       >
-        {open && <Content {...sheet} onClose={() => onOpenChange(false)} />}
+        {open && <Content {...about} onClose={() => onOpenChange(false)} />}
       </PopoverContentPart>
     </PopoverRoot>
   )
@@ -105,8 +106,8 @@ function Content({ threadId, to, choices, onClose }: ContentProps) {
   ]
   return (
     <>
-      <PopoverTitle className={styles.title}>{title}</PopoverTitle>
-      <p className={styles.body}>{translate(to === 'cloud' ? 'placement.body' : 'placement.back_body')}</p>
+      <PopoverTitle className={sheet.title}>{title}</PopoverTitle>
+      <p className={sheet.body}>{translate(to === 'cloud' ? 'placement.body' : 'placement.back_body')}</p>
       {choices.length > 1 && (
         <RadioGroup legend={translate('placement.where')} value={chosen ?? ''} onValueChange={setChosen}>
           {choices.map(({ id, name }) => (
@@ -133,7 +134,7 @@ function Content({ threadId, to, choices, onClose }: ContentProps) {
           {translate('action.try_again')}
         </Button>
       )}
-      <footer className={styles.actions}>
+      <footer className={sheet.actions}>
         <Button variant="ghost" onClick={onClose}>
           {translate('signin.not_now')}
         </Button>

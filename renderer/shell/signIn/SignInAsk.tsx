@@ -12,6 +12,7 @@ import { PopoverContentPart, PopoverRoot, PopoverTitle } from '#renderer/kit/pop
 import { classes } from '#renderer/kit/styled/classes.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { Creature } from '#renderer/shell/slots.ts'
+import sheet from '#renderer/shell/pieces/smallSheet.module.css'
 import styles from './signInAsk.module.css'
 
 export interface SignInAskProps {
@@ -93,7 +94,7 @@ export function SignInAsk({ open, onOpenChange, anchor, title, body, onSignedIn 
   return (
     <PopoverRoot open={isShown} onOpenChange={onOpenChange} container={container}>
       <PopoverContentPart
-        className={joinClasses(classes.overlay, classes.anchored, styles.ask)}
+        className={joinClasses(classes.overlay, classes.anchored, sheet.sheet)}
         anchor={anchor ?? undefined}
         align="end"
         sideOffset={12}
@@ -101,9 +102,9 @@ export function SignInAsk({ open, onOpenChange, anchor, title, body, onSignedIn 
       >
         <header className={styles.head}>
           <Creature size={32} />
-          <PopoverTitle className={styles.title}>{title}</PopoverTitle>
+          <PopoverTitle className={sheet.title}>{title}</PopoverTitle>
         </header>
-        {phase.kind === 'ask' && <p className={styles.body}>{body}</p>}
+        {phase.kind === 'ask' && <p className={sheet.body}>{body}</p>}
         {isWaiting && (
           <p role="status">
             <StatusLine state="running" word={translate('signin.waiting')} />
@@ -115,7 +116,7 @@ export function SignInAsk({ open, onOpenChange, anchor, title, body, onSignedIn 
             {phase.text}
           </p>
         )}
-        <footer className={styles.actions}>
+        <footer className={sheet.actions}>
           <Button ref={leaveButton} variant="ghost" onClick={() => onOpenChange(false)}>
             {translate(isWaiting ? 'action.cancel' : 'signin.not_now')}
           </Button>

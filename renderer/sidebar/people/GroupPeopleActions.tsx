@@ -15,7 +15,7 @@ import { classes } from '#renderer/kit/styled/classes.ts'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { GroupPeopleList } from './GroupPeopleList.tsx'
 import { InviteSheet } from './InviteSheet.tsx'
-import styles from './people.module.css'
+import sheet from '#renderer/shell/pieces/smallSheet.module.css'
 import { useGroupDraftPresence } from './presence.ts'
 import { conversationRole } from './role.ts'
 
@@ -105,7 +105,7 @@ function MembersSheet({ open, conversationId, role }: MembersSheetProps) {
   return (
     <PopoverRoot open={open} onOpenChange={(next) => next || close()}>
       <PopoverContentPart
-        className={joinClasses(classes.overlay, classes.anchored, styles.sheet)}
+        className={joinClasses(classes.overlay, classes.anchored, sheet.sheet)}
         // The first of them that is there.
         anchor="[data-group-people-trigger], [data-members-open], [data-invite-open]"
         side="bottom"
@@ -114,9 +114,9 @@ function MembersSheet({ open, conversationId, role }: MembersSheetProps) {
         collisionPadding={16}
         data-members-sheet=""
       >
-        <PopoverTitle className={styles.title}>{translate('overview.people')}</PopoverTitle>
+        <PopoverTitle className={sheet.title}>{translate('overview.people')}</PopoverTitle>
         <GroupPeopleList />
-        <footer className={styles.actions}>
+        <footer className={sheet.actions}>
           {role && (
             <Button
               variant="ghost"

@@ -27,6 +27,7 @@ import {
   sendInvite,
   useGroupPeople,
 } from './invites.ts'
+import sheet from '#renderer/shell/pieces/smallSheet.module.css'
 import styles from './people.module.css'
 
 interface InviteSheetProps {
@@ -42,7 +43,7 @@ export function InviteSheet({ open, conversationId }: InviteSheetProps): ReactNo
   return (
     <PopoverRoot open={open} onOpenChange={(next) => next || close()}>
       <PopoverContent
-        className={joinClasses(classes.overlay, classes.anchored, styles.sheet)}
+        className={joinClasses(classes.overlay, classes.anchored, sheet.sheet)}
         anchor="[data-invite-open]"
         side="bottom"
         align="end"
@@ -51,7 +52,7 @@ export function InviteSheet({ open, conversationId }: InviteSheetProps): ReactNo
         initialFocus={field}
         data-invite-sheet=""
       >
-        <PopoverTitle className={styles.title}>{translate('groups.invite_title')}</PopoverTitle>
+        <PopoverTitle className={sheet.title}>{translate('groups.invite_title')}</PopoverTitle>
         <Invite conversationId={conversationId} field={field} />
       </PopoverContent>
     </PopoverRoot>
@@ -116,7 +117,7 @@ function Invite({ conversationId, field }: { conversationId: string; field: RefO
               {sent.link}
             </code>
           )}
-          <footer className={styles.actions}>
+          <footer className={sheet.actions}>
             <Button ref={sent.link ? undefined : next} variant="ghost" onClick={another}>
               {translate('groups.invite_another')}
             </Button>
@@ -156,7 +157,7 @@ function Invite({ conversationId, field }: { conversationId: string; field: RefO
               {translate(problem)}
             </p>
           )}
-          <footer className={styles.actions}>
+          <footer className={sheet.actions}>
             <Button variant="ghost" onClick={close}>
               {translate('action.cancel')}
             </Button>

@@ -19,6 +19,7 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 import { PlainSection } from '#renderer/sidebar/list/Section.tsx'
+import sheet from '#renderer/shell/pieces/smallSheet.module.css'
 import styles from './people.module.css'
 
 const InboxInvite = record(() => ({
@@ -146,7 +147,7 @@ function Invitations({ person, heading, onNavigate }: InboxProps & { person: str
         return (
           <li key={invite.id} className={styles.asked}>
             <p>{words}</p>
-            <footer className={styles.actions}>
+            <footer className={sheet.actions}>
               <Button
                 variant="ghost"
                 data-size="compact"
