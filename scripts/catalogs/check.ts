@@ -34,7 +34,7 @@ export function wantedTexts(code: string, english: Texts): Map<string, string> {
 const signs = [' · ', '↵', '→', '↑', '↓', '↩', '›', '×', '−', '#', '%', '@', '+', '`', '\n']
 /** What stands in a translation as it is: names, keys, commands, paths. */
 const literal =
-  /Ridavuz|`[^`{]+`|\.ridavuz[\w./-]*|\w+\.(?:md|toml|json)\b|\w+:\/\/|@vuzez|GitHub|Claude|Chrome|Slack|MCP|API|URL|\b(?:Ctrl|Cmd|Alt|Shift|Escape)\b/g
+  /Ridavuz|`[^`{]+`|\.ridavuz(?:[\w./-]*[\w/-])?|\w+\.(?:md|toml|json)\b|\w+:\/\/|@vuzez|GitHub|Claude|Chrome|Slack|MCP|API|URL|\b(?:Ctrl|Cmd|Alt|Shift|Escape)\b/g
 const hidden = /[\u00a0\u202f\u2007\u200b-\u200d\u2060\ufeff]/
 
 const times = (text: string, part: string) => text.split(part).length - 1

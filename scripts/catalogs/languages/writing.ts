@@ -30,7 +30,7 @@ export const terms = {
   session: 'sessions?',
   conversation: null,
   chat: null,
-  message: 'messages?',
+  message: 'messages?(?! everyone)',
   reply: null,
   /** All that follows from one message. */
   turn: null,
