@@ -158,7 +158,7 @@ export async function startPlatform({
       ...environmentRoutes({ environments, computers, setups }),
       ...setupRoutes({ repositories, environments, runs, setups, organizations }),
       ...computerRoutes({ store, clock, environments, computers, talk }),
-      ...placementRoutes({ placements, conversations, environments, computers, talk }),
+      ...placementRoutes({ placements, conversations, environments, computers, talk, organizations }),
       ...models.routes,
       ...customize.routes,
       ...maintainerRoutes({ store, clock }),

@@ -133,6 +133,9 @@ test('who may not reach all of the internet gets no cloud computer, and those th
   await set({ locked: true, agent: { ...phase, mode: 'off' } })
   const refused = { status: 403, ...refusedFor('organization_internet_limited') }
   expect(await begin()).toMatchObject(refused)
+  const { environments } = await ada('GET', '/api/environments')
+  const move = { thread_id: 'thr_from_home', to: { kind: 'cloud', environment_id: environments[0].id } }
+  expect(await ada('PUT', '/v1/placements/the-way-there', move)).toMatchObject(refused)
   const operation = { kind: 'turn', request: { prompt: 'hello', operation_key: 'hello' } }
   expect(await ada('POST', `/v1/threads/${id}/computer`, { operation })).toMatchObject(refused)
 })

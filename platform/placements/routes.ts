@@ -3,6 +3,7 @@ import type { Computers } from '#platform/computers/computers.ts'
 import type { Conversations } from '#platform/conversations/conversations.ts'
 import type { Environments } from '#platform/environments/environments.ts'
 import { type Answer, type Asked, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { Talk } from '#platform/computers/talk.ts'
 import type { Placement, Placements } from './placements.ts'
 
@@ -12,13 +13,14 @@ export interface PlacementRoutesNeeds {
   environments: Environments
   computers: Computers
   talk: Talk
+  organizations: Pick<Organizations, 'refuseComputer'>
 }
 
 const isMoveId = /^[\w-]{8,64}$/
 const isThreadId = /^[\w-]{8,128}$/
 
 export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
-  const { placements, conversations, environments, computers, talk } = needs
+  const { placements, conversations, environments, computers, talk, organizations } = needs
 
   const shown = (one: Placement): Answer => {
     const environment = placements.environmentOf(one)
@@ -80,6 +82,8 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
           const environment = environments.load(text(environment_id) ?? '', person)
           if (!environment || environment.archived) return problem(404, 'environment_not_found')
           if (conversations.load(thread)) return problem(409, 'placement_taken')
+          const refusal = organizations.refuseComputer(person)
+          if (refusal) return refusal
           return shown(placements.add({ ...about, state: 'open', environment: environment.id }))
         }
         const found = conversations.find(thread, person)
