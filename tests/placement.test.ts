@@ -24,8 +24,12 @@ test('a conversation goes on in the cloud with all that was open, and comes back
   expect(quote).toMatchObject({ moves: { pendingApprovals: 1 } })
   await engine.request('POST', '/v1/placements', { thread_id: thread, to, operation_key: 'once' })
   await expect(engine.say(thread, 'too late')).rejects.toThrow('409')
+  // It would come up again in the cloud.
+  await expect(engine.request('DELETE', `/v1/threads/${thread}`, {})).rejects.toThrow('409')
   await arrived(places, thread, 'moved')
   expect([await engine.threads(), git('status', '--short')]).toEqual([[], before])
+  // So other windows hear that it is no longer here.
+  await engine.events(thread, ({ event }) => event === 'stream.end')
 
   const there = () => cloud('GET', `/v1/threads/${thread}/computer`)
   const operate = (kind: string, request: object) =>

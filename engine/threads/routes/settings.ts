@@ -13,8 +13,9 @@ import { newThread, usualFor } from '#engine/threads/newThread.ts'
 import { keyOf, once } from '#engine/threads/operations.ts'
 import { readPosture } from '#engine/threads/posture.ts'
 import { loadThread, removeThread, runningIn, saveThread } from '#engine/threads/threads.ts'
+import { isBound } from '#engine/threads/whereabouts.ts'
 import { refuseUnknownMode } from './modes.ts'
-import { noThread, now, refuseWhenFull, type ThreadNeeds } from './needs.ts'
+import { noThread, now, onItsWay, refuseWhenFull, type ThreadNeeds } from './needs.ts'
 
 const texts = [
   'title',
@@ -129,6 +130,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
         const thread = loadThread(sql, id)
         if (!thread) return noThread()
         // What is asked there would come where nobody looks.
+        if (given.archived && isBound(sql, id)) return onItsWay()
         if (given.archived && isAtWork(sql, id)) return stillWorking()
         const changed = changeThread(sql, thread, settingsFor(thread, given), now(clock))
         return ok<{ thread: ThreadSummary }>({ thread: changed })
@@ -142,6 +144,7 @@ export function settingRoutes(needs: ThreadNeeds): Route[] {
       const answer = await store.write((sql) =>
         once(sql, 'delete', keyOf({ headers, body }), '', () => {
           if (!loadThread(sql, id)) return noThread()
+          if (isBound(sql, id)) return onItsWay()
           if (isAtWork(sql, id)) return stillWorking()
           gone = removeThread(sql, id)
           return ok({ deleted: true, id })

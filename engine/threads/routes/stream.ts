@@ -1,8 +1,10 @@
 import { type Clock, onTheBeat } from '#core/clock.ts'
 import { type EventOut, problem, type Route } from '#engine/http/route.ts'
+import type { Sql } from '#engine/store/sql.ts'
 import type { Store } from '#engine/store/store.ts'
 import { eventsAfter, lastSeq } from '#engine/threads/events.ts'
 import { loadThread } from '#engine/threads/threads.ts'
+import { isElsewhere } from '#engine/threads/whereabouts.ts'
 import { noThread, now, type ThreadNeeds } from './needs.ts'
 
 /** Readers give up after 90 seconds without a sign. */
@@ -63,6 +65,8 @@ async function tellEvents({ store, clock, out, id, since, signal, closing }: Tel
   const end = (retryable: boolean) =>
     out.event('stream.end', JSON.stringify({ event: 'stream.end', reason: null, last_seq: told, retryable }))
 
+  const isHere = (sql: Sql) => loadThread(sql, id) !== null && !isElsewhere(sql, id)
+
   try {
     const last = store.read((sql) => lastSeq(sql, id))
     if (told > last) {
@@ -76,7 +80,7 @@ async function tellEvents({ store, clock, out, id, since, signal, closing }: Tel
       woken = false
       const { events, exists } = store.read((sql) => {
         const events = eventsAfter(sql, id, told)
-        return { events, exists: events.length > 0 || loadThread(sql, id) !== null }
+        return { events, exists: events.length > 0 || isHere(sql) }
       })
       if (!exists) return await end(false)
       for (const { seq, json } of events) {

@@ -74,6 +74,7 @@ export function explainRefusal(
   if (rule) return { kind: 'not_allowed', message: translate(rule), canTryAgain: false }
   const agent = local ? agentErrorMessage(body) : null
   if (agent) return say('not_available', agent)
+  if (codeOf(answer) === 'thread_moving') return say('busy', translate('outcome.moving'))
   if (status === 409) return say('busy', translate('outcome.busy'))
   if (status === 401 || status === 403) return say('not_allowed', translate('outcome.not_allowed'))
   if (status === 404) return say('not_available', translate('outcome.session_missing'))

@@ -30,6 +30,8 @@ export interface RosterOptions {
   /** How many threads may be followed at once. */
   maxEngineStreams?: number
   clock?: Clock
+  /** A conversation has ended its line. It may go on elsewhere, and be listed otherwise. */
+  onGone?(): void
 }
 
 const parkedAtMost = 32
@@ -54,7 +56,7 @@ const isBusy = ({ activeTurnId, approvals, userInputs }: ThreadState) =>
   [...userInputs.values()].some(({ closed }) => closed === null)
 
 export function createSessionRoster(host: RosterHost, options: RosterOptions = {}): SessionRoster {
-  const { clock = systemClock, maxEngineStreams = HOST_CAN.desktop ? Number.POSITIVE_INFINITY : 2 } = options
+  const { clock = systemClock, onGone, maxEngineStreams = HOST_CAN.desktop ? Number.POSITIVE_INFINITY : 2 } = options
   const entries = new Map<string, Entry>()
   const parked = new Map<string, Entry>()
   const starts = createStarts(clock)
@@ -127,6 +129,7 @@ export function createSessionRoster(host: RosterHost, options: RosterOptions = {
     const entry: Entry = { meta: listing, conv, me, live: false, off: () => {}, baseline, reported }
     entry.off = conv.store.subscribe((state, previous) => {
       if (isOnlyText(state, previous)) return
+      if (state.connection !== previous.connection && state.connection.state === 'blocked') onGone?.()
       const isBack = state.connection !== previous.connection && state.connection.state === 'live'
       if (isBack && listing.kind === 'thread') probeConsent(conv)
       else if (isBack && entry.me !== null) forgetConnectionNotice(entry.me, id)

@@ -260,6 +260,16 @@ test('what another window puts away leaves the list', async () => {
   expect(app().conversations.map(({ id }) => id)).toEqual(['a'])
 })
 
+test('a conversation that has moved to the cloud, from another window perhaps, is open from there', async () => {
+  const world = threads('a')
+  const { app } = await open(world, hostState({}, 'ann'))
+  world.remove('a')
+  world.groups = [{ id: 'a', role: 'owner' }]
+  world.line('a')!.event({ event: 'stream.end', reason: null, last_seq: 1, retryable: false }, 'stream.end')
+  await world.settle(1000)
+  expect(app().conversations.map(({ id, group }) => [id, group])).toEqual([['a', true]])
+})
+
 test('what another program begins joins the list', async () => {
   const world = threads('a')
   const state = hostState()

@@ -76,7 +76,7 @@ const personOf = ({ account }: HostState) => account.person?.id ?? null
 
 export function createWindow({ api, toasts, first, clock = systemClock, board }: WindowNeeds) {
   const host = createStore<HostView>(() => ({ state: first, api }))
-  const roster = createSessionRoster(api, { clock })
+  const roster = createSessionRoster(api, { clock, onGone: () => lookSoon() })
   const workspace = createWorkspaceStatus(api)
   const { store: summaries, reload: reloadSummaries } = threadSummaries(api)
   const { layout, panes, ...panels } = createWindowLayout(readWidths())

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { placementOf } from '#renderer/foundation/cloud/placement.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -23,7 +24,8 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
     <OverviewSection
       id="environment"
       title={translate('overview.environment')}
-      startsOpen={false}
+      // Whoever has just brought it back wants to know where it is now.
+      startsOpen={placementOf(threadId)?.state === 'home'}
       asideFolded={<bdi className="cut">{name}</bdi>}
     >
       <div title={folder} className={styles.row}>
