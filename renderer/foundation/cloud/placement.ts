@@ -55,18 +55,23 @@ export async function requestPlacement(
   to: PlacementTarget,
   operationKey: OperationKey,
 ): Promise<PlacementAnswer<Placement>> {
+  const { person } = PlacesStore.getState()
   const send = () => ask(host, 'POST /v1/placements', { body: { thread_id: thread, to }, operationKey })
   const first = await send()
   const { kind, answer, body } = first.kind === 'done' || first.kind === 'refused' ? first : await send()
   if (kind !== 'done' || !body) return { ok: false, message: readPlatformRefusal(answer).message }
-  learn(thread, body.placement)
+  if (PlacesStore.getState().person === person) learn(thread, body.placement)
   return { ok: true, value: body.placement }
 }
 
 async function load(host: EngineHost, thread: string): Promise<void> {
   const { person } = PlacesStore.getState()
+  const knownNow = () => store.getState().known.get(thread)
+  const before = knownNow()
   const answer = await look(host, 'GET /v1/placements', { query: { thread_id: thread } })
-  if (answer && PlacesStore.getState().person === person) learn(thread, answer.placement ?? null)
+  // A move may have begun since it was asked.
+  const isNews = PlacesStore.getState().person === person && knownNow() === before
+  if (answer && isNews) learn(thread, answer.placement ?? null)
 }
 
 const lookMs = 1000
@@ -75,6 +80,7 @@ const lookMs = 1000
 export async function followMove(host: EngineHost, thread: string, ended: (placement: Placement | null) => void) {
   if (polled.has(thread)) return
   polled.add(thread)
+  const { person } = PlacesStore.getState()
   while (placementOf(thread)?.state === 'moving') {
     await pause(systemClock, lookMs)
     await load(host, thread)
@@ -82,14 +88,15 @@ export async function followMove(host: EngineHost, thread: string, ended: (place
   polled.delete(thread)
   void refreshPlaces()
   void refreshComputers()
-  ended(placementOf(thread))
+  // What became of it is nobody else's business.
+  if (PlacesStore.getState().person === person) ended(placementOf(thread))
 }
 
-/** Read once, when somebody wants to know. */
+/** Read whenever somebody begins to look: another window may have moved it. */
 export function usePlacement(host: EngineHost, thread: string | null, enabled: boolean): Placement | null {
   const known = useStore(store, ({ known }) => (thread === null ? undefined : known.get(thread)))
   useEffect(() => {
-    if (enabled && thread !== null && !store.getState().known.has(thread)) void load(host, thread)
+    if (enabled && thread !== null) void load(host, thread)
   }, [host, thread, enabled])
   return (enabled && known) || null
 }

@@ -20,6 +20,15 @@ async function press({ openPane }: CommandContext, which: 'continue' | 'back') {
   ;(await appears(`[data-placement="${which}"]`))?.click()
 }
 
+/** What the cloud has is there, whether or not the overview has asked about it. */
+function canComeBack(context: CommandContext) {
+  const placement = placed(context)
+  if (placement) return placement.state === 'moved' && !placement.shared
+  const meta = context.conversation?.meta
+  const isAlone = meta?.role === 'owner' && !meta.membershipRevision
+  return isAlone && meta.conversationId !== null && getPlacesSnapshot().placement
+}
+
 const placed = ({ conversation }: CommandContext) => placementOf(conversation?.id ?? null)
 
 export const placementActions: readonly Action<'app'>[] = [
@@ -41,7 +50,7 @@ export const placementActions: readonly Action<'app'>[] = [
     id: 'placement.back',
     label: 'placement.action.back',
     group: 1,
-    when: (context) => placed(context)?.state === 'moved' && placed(context)?.shared === false,
+    when: canComeBack,
     run: (context) => press(context, 'back'),
   },
 ]
