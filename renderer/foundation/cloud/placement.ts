@@ -92,11 +92,15 @@ export async function followMove(host: EngineHost, thread: string, ended: (place
   if (PlacesStore.getState().person === person) ended(placementOf(thread))
 }
 
+/** As far as anybody here has asked. */
+export const useKnownPlacement = (thread: string | null): Placement | null =>
+  useStore(store, ({ known }) => (thread === null ? null : (known.get(thread) ?? null)))
+
 /** Read whenever somebody begins to look: another window may have moved it. */
 export function usePlacement(host: EngineHost, thread: string | null, enabled: boolean): Placement | null {
-  const known = useStore(store, ({ known }) => (thread === null ? undefined : known.get(thread)))
+  const known = useKnownPlacement(thread)
   useEffect(() => {
     if (enabled && thread !== null) void load(host, thread)
   }, [host, thread, enabled])
-  return (enabled && known) || null
+  return enabled ? known : null
 }

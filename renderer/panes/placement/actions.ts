@@ -7,8 +7,10 @@ const find = (what: string) => document.querySelector<HTMLElement>(what)
 /** What isn't there after so many frames won't come. */
 const mostFrames = 120
 
+const nextFrame = () => new Promise(requestAnimationFrame)
+
 async function appears(what: string) {
-  for (let frame = 0; frame < mostFrames && !find(what); frame++) await new Promise(requestAnimationFrame)
+  for (let frame = 0; frame < mostFrames && !find(what); frame++) await nextFrame()
   return find(what)
 }
 
@@ -17,7 +19,12 @@ async function press({ openPane }: CommandContext, which: 'continue' | 'back') {
   openPane('overview')
   const section = await appears('[data-overview-section="environment"] h2 > button')
   if (section?.ariaExpanded === 'false') section.click()
-  ;(await appears(`[data-placement="${which}"]`))?.click()
+  const button = `[data-placement="${which}"]`
+  await appears(button)
+  // In a narrow window the panel takes the focus once it is open, and that closes what has opened before.
+  await nextFrame()
+  await nextFrame()
+  find(button)?.click()
 }
 
 /** What the cloud has is there, whether or not the overview has asked about it. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
-import { placementOf } from '#renderer/foundation/cloud/placement.ts'
+import { useKnownPlacement } from '#renderer/foundation/cloud/placement.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { shortPath } from '#renderer/foundation/state/list/folders.ts'
 import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
@@ -18,6 +18,7 @@ const folderName = (path: string) => path.split(/[\\/]/).filter(Boolean).at(-1) 
 /** The folder that the conversation works in, or that of the window. */
 export function EnvironmentSection({ threadId = null }: { threadId?: string | null }): ReactNode {
   const folder = useThreadFolder(threadId)
+  const hasComeBack = useKnownPlacement(threadId)?.state === 'home'
   if (!folder) return null
   const name = folderName(folder)
   return (
@@ -25,7 +26,7 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
       id="environment"
       title={translate('overview.environment')}
       // Whoever has just brought it back wants to know where it is now.
-      startsOpen={placementOf(threadId)?.state === 'home'}
+      startsOpen={hasComeBack}
       asideFolded={<bdi className="cut">{name}</bdi>}
     >
       <div title={folder} className={styles.row}>
