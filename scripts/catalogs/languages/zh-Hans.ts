@@ -12,7 +12,7 @@ export const zhHans: Writing = {
     session: '会话',
     conversation: '对话',
     chat: '聊天',
-    message: '消息',
+    message: '消息/提交信息',
     reply: '回复',
     turn: '轮次',
     agent: '智能体',
