@@ -60,7 +60,7 @@ export const zhHans: Writing = {
     hook: '钩子',
     catalog: '目录',
     tool: '工具',
-    command: '命令',
+    command: '命令/控制中心',
     profile: '配置/个人资料',
 
     environment: '环境',
