@@ -38,7 +38,7 @@ export const tr: Writing = {
     branch: 'dal',
     worktree: 'worktree',
     commit: 'commit',
-    pull_request: 'çekme isteğ|i',
+    pull_request: 'çekme istek/çekme isteğ|i',
     change: 'değişiklik',
     review: 'incele',
     draft: 'taslak',
