@@ -21,7 +21,7 @@ export const nl: Writing = {
     fleet: 'vloot/vloten',
     task: 'taak/taken',
     automation: 'automatisering',
-    check_in: 'herinnering',
+    check_in: 'check-in',
 
     approval: 'goedkeuring',
     approve: 'goedkeuren',
