@@ -13,7 +13,7 @@ export const nl: Writing = {
     turn: 'beurt',
     agent: 'agent',
     vuzez: 'helper',
-    specialist: 'specialist',
+    specialist: 'specialist/gespecialiseerd|e',
     instructions: 'instructie|s',
     memory: 'geheugen',
     skill: 'vaardighe|id',
@@ -56,7 +56,7 @@ export const nl: Writing = {
     hook: 'hook',
     catalog: 'catalog|us',
     tool: 'tool',
-    command: 'opdracht',
+    command: 'opdracht/commandocentrum',
     profile: 'profiel',
 
     environment: 'omgeving',
