@@ -56,7 +56,7 @@ export const cs: Writing = {
     hook: 'hook',
     catalog: 'katalo|g',
     tool: 'nástroj',
-    command: 'příkaz',
+    command: 'příkaz/velín',
     profile: 'profil',
 
     environment: 'prostřed|í',
