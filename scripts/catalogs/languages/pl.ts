@@ -8,7 +8,7 @@ export const pl: Writing = {
     session: 'sesj|a',
     conversation: 'rozmowa',
     chat: 'czat',
-    message: 'wiadomoś|ć',
+    message: 'wiadomoś|ć/komunika|t',
     reply: 'odpowiedź',
     turn: 'tura',
     agent: 'agen|t',
