@@ -12,7 +12,7 @@ export const sv: Writing = {
     reply: 'svar',
     turn: 'tur',
     agent: 'agent',
-    vuzez: 'hjälpare',
+    vuzez: 'hjälpar|e',
     specialist: 'specialist',
     instructions: 'instruktion|er',
     memory: 'minne',
@@ -31,7 +31,7 @@ export const sv: Writing = {
     isolation: 'isolering',
 
     folder: 'mapp',
-    file: 'fil',
+    file: 'fil/arkiv',
     workspace: 'arbetsyt|a',
     project: 'projekt',
     repository: 'repo',
@@ -61,7 +61,7 @@ export const sv: Writing = {
 
     environment: 'miljö',
     terminal: 'terminal',
-    browser: 'webbläsare',
+    browser: 'webbläsar|e',
     computer_use: 'datorstyrning',
     sidebar: 'sidofält',
     settings: 'inställning|ar',
