@@ -47,7 +47,7 @@ export const tr: Writing = {
 
     model: 'model',
     provider: 'sağlayıcı',
-    token: 'token',
+    token: 'token/belirte|ç',
     thinking: 'akıl yürütme',
     context: 'bağlam',
 
