@@ -55,7 +55,7 @@ export const uk: Writing = {
     plugin: 'плагін',
     connector: 'конектор',
     hook: 'хук',
-    catalog: 'каталог',
+    catalog: 'каталог/каталоз|і',
     tool: 'інструмент',
     command: 'команд|а',
     profile: 'профіл|ь',
