@@ -62,7 +62,7 @@ export function ModeGuide({ open, options, value, onChange, onClose }: Props) {
               >
                 <strong>
                   {label}
-                  {id === value && <Chip tone="accent">{translate('goal.status.active')}</Chip>}
+                  {id === value && <Chip tone="accent">{translate('mode.active')}</Chip>}
                 </strong>
                 {detail && <span>{detail}</span>}
                 {tools && <small>{tools}</small>}

@@ -88,7 +88,7 @@ function MoreApprovalsMenu({ waiting, current, onSelect }: MoreApprovalsMenuProp
               {[approval.heading, approvalSubject(approval)].filter(Boolean).join(': ')}
             </span>
           }
-          detail={approval === current ? translate('goal.status.active') : undefined}
+          detail={approval === current ? translate('decision.current') : undefined}
           data-approval-more-item={approval.id}
           onClick={() => onSelect(approval.id)}
         />

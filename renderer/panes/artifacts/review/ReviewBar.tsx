@@ -53,7 +53,7 @@ export function ReviewBar({ title, scope, comments, saying }: ReviewBarProps): R
               {translatePlural('review.line.comments', comments.length)}
             </span>
             <Button variant="ghost" disabled={busy !== null} data-artifact-clear-comments="" onClick={clear}>
-              {translate('terminal.clear')}
+              {translate('artifacts.clear_comments')}
             </Button>
           </>
         )}

@@ -52,7 +52,7 @@ function Facts({ costUsd, partial, costSources, input, output, reasoning, cached
       <Fact name={translate('overview.cost_source')}>{costSources.map(sourceName).join(', ') || '—'}</Fact>
       <Fact name={translate('work.tokens_sent')}>{tokens(input)}</Fact>
       <Fact name={translate('work.tokens_received')}>{tokens(output)}</Fact>
-      {reasoning > 0 && <Fact name={translate('common.thinking')}>{tokens(reasoning)}</Fact>}
+      {reasoning > 0 && <Fact name={translate('usage.thinking')}>{tokens(reasoning)}</Fact>}
       {share !== null && (
         <Fact name={translate('work.tokens_cached')}>{`${tokens(cached)} · ${formatNumber(share)}%`}</Fact>
       )}
