@@ -63,7 +63,7 @@ export const id: Writing = {
     terminal: 'terminal',
     browser: 'browser',
     computer_use: 'kendali komputer',
-    sidebar: 'bilah sisi',
+    sidebar: 'bilah samping',
     settings: 'pengaturan',
     customize: 'sesuaikan',
     shortcut: 'pintasan',
