@@ -61,7 +61,7 @@ export const zhHant: Writing = {
     catalog: '目錄',
     tool: '工具',
     command: '指令',
-    profile: '設定檔',
+    profile: '設定檔/個人檔案',
 
     environment: '環境',
     terminal: '終端機',
