@@ -51,7 +51,7 @@ export const zhHant: Writing = {
 
     model: '模型',
     provider: '供應商',
-    token: 'token',
+    token: 'token/權杖',
     thinking: '思考',
     context: '上下文',
 
