@@ -16,7 +16,7 @@ export const nl: Writing = {
     specialist: 'specialist/gespecialiseerd|e',
     instructions: 'instructie|s',
     memory: 'geheugen',
-    skill: 'vaardighe|id',
+    skill: 'skill',
     mission: 'missie',
     fleet: 'vloot/vloten',
     task: 'taak/taken',
@@ -48,7 +48,7 @@ export const nl: Writing = {
     model: 'model',
     provider: 'provider',
     token: 'token',
-    thinking: 'redeneren',
+    thinking: 'nadenken',
     context: 'context',
 
     plugin: 'plugin',
