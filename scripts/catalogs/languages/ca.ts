@@ -13,7 +13,7 @@ export const ca: Writing = {
     turn: 'torn',
     agent: 'agent',
     vuzez: 'ajudant',
-    specialist: 'especialista',
+    specialist: 'especialist|a',
     instructions: 'instrucci|ons',
     memory: 'memòria',
     skill: 'habilitat',
@@ -56,7 +56,7 @@ export const ca: Writing = {
     hook: 'hook',
     catalog: 'catàleg',
     tool: 'ein|a',
-    command: 'ordre',
+    command: 'ordre/comandament',
     profile: 'perfil',
 
     environment: 'entorn',
