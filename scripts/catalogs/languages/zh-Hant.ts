@@ -47,7 +47,7 @@ export const zhHant: Writing = {
     review: '審查',
     draft: '草稿',
     artifact: '成果',
-    fork: '分支',
+    fork: '另開分支',
 
     model: '模型',
     provider: '供應商',
