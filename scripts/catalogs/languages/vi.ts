@@ -8,7 +8,7 @@ export const vi: Writing = {
     session: 'phiên',
     conversation: 'cuộc trò chuyện',
     chat: 'trò chuyện',
-    message: 'tin nhắn',
+    message: 'tin nhắn/thông điệp/thông báo',
     reply: 'câu trả lời',
     turn: 'lượt',
     agent: 'tác nhân',
