@@ -60,7 +60,7 @@ export const zhHant: Writing = {
     hook: '掛鉤',
     catalog: '目錄',
     tool: '工具',
-    command: '指令',
+    command: '指令/控制中心',
     profile: '設定檔/個人檔案',
 
     environment: '環境',
