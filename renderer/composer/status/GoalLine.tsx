@@ -36,7 +36,7 @@ const actions = {
     done: 'goal.status.complete',
   },
   pause: { line: 'POST /v1/threads/{id}/goal/block', word: 'routines.action.pause', done: 'goal.status.paused' },
-  clear: { line: 'DELETE /v1/threads/{id}/goal', word: 'goal.clear', done: 'goal.clear' },
+  clear: { line: 'DELETE /v1/threads/{id}/goal', word: 'goal.clear', done: 'goal.cleared' },
 } as const
 
 export function GoalLine(): ReactNode {

@@ -103,7 +103,7 @@ describe('what is asked of the Engine', () => {
     ['conversation.compact', of('c'), '', 'POST c/compact', {}, { opens: 'c' }],
     ['conversation.rename', of('a'), ' Better ', 'PATCH a', { title: 'Better' }, {}],
     ['conversation.goal', of('a'), 'Done', 'POST a/goal/complete', {}, { says: 'goal.status.complete' }],
-    ['conversation.goal', of('a'), 'clear', 'DELETE a/goal', undefined, { says: 'goal.clear' }],
+    ['conversation.goal', of('a'), 'clear', 'DELETE a/goal', undefined, { says: 'goal.cleared' }],
     ['conversation.goal', of('a'), 'Ship it', 'PUT a/goal', { objective: 'Ship it' }, { says: 'goal.status.active' }],
     ['conversation.read', of('b'), undefined, 'POST b/read', { item_id: 'ask' }, {}],
     ['conversation.fork_all', of('b'), undefined, 'POST b/fork', {}, { opens: 'c' }],
