@@ -42,6 +42,16 @@ interface Running {
   isStopped: boolean
 }
 
+/** A file for the agent to read. */
+export interface Bringable {
+  id: string
+  name: string
+  /** Of its content, in bytes. */
+  size: number
+  /** Asked for only when the computer doesn't have it yet. */
+  read(): Buffer
+}
+
 export type Started = 'running' | 'limit' | 'failed' | 'setup_failed' | 'gone'
 
 export type Computers = ReturnType<typeof createComputers>
@@ -230,7 +240,7 @@ export function createComputers({ store, clock, launch, folder, waste, furnish, 
     },
     stop,
     /** Gives one that runs a file to read. Answers where it lies there. */
-    bring(id: string, { id: file, name, content }: { id: string; name: string; content: Buffer }): string {
+    bring(id: string, { id: file, name, size, read }: Bringable): string {
       const own = join(diskOf(id).files, file)
       // Whoever has sent it may have called it anything.
       const plain =
@@ -240,8 +250,7 @@ export function createComputers({ store, clock, launch, folder, waste, furnish, 
       const path = join(own, plain)
       mkdirSync(own, { recursive: true, mode: 0o700 })
       // What a project shares is brought to each of its turns.
-      if (statSync(path, { throwIfNoEntry: false })?.size !== content.length)
-        writeFileSync(path, content, { mode: 0o600 })
+      if (statSync(path, { throwIfNoEntry: false })?.size !== size) writeFileSync(path, read(), { mode: 0o600 })
       return `${running.get(id)!.machine.files}/${file}/${plain}`
     },
     /** Its files are gone. What was said stays: that belongs to the conversation. */

@@ -66,9 +66,10 @@ export function createFiles({ store, conversations, computers }: FilesNeeds) {
           ...[String((ref as { fileId?: unknown } | null)?.fileId), person, conversation],
         )
         if (!file) return null
-        const { id, name, mime, content } = file
+        const { id, name, mime, size, content } = file
         if (pictures.includes(mime)) brought.images.push({ mime, dataBase64: content })
-        else brought.files.push(computers.bring(computer, { id, name, content: Buffer.from(content, 'base64') }))
+        else
+          brought.files.push(computers.bring(computer, { id, name, size, read: () => Buffer.from(content, 'base64') }))
       }
       return brought
     },

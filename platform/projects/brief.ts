@@ -19,15 +19,20 @@ export function createBriefs({ store, projects }: { store: Store; projects: Proj
        where id = ? and role = 'owner' and project is not null`,
       id,
     )
+  const contentOf = (file: string) =>
+    Buffer.from(
+      store.get<{ content: string }>('select content from project_files where id = ?', file)!.content,
+      'base64',
+    )
 
   return {
     /** What its people share there, for the conversation's computer. */
     files(id: string) {
       const { project } = about(id) ?? {}
-      const shared = 'select id, name, content from project_files where project = ? order by n desc limit ?'
+      const shared = 'select id, name, size from project_files where project = ? order by n desc limit ?'
       return store
-        .all<{ id: string; name: string; content: string }>(shared, project ?? '', mostFiles)
-        .map(({ id, name, content }) => ({ id, name, content: Buffer.from(content, 'base64') }))
+        .all<{ id: string; name: string; size: number }>(shared, project ?? '', mostFiles)
+        .map((file) => ({ ...file, read: () => contentOf(file.id) }))
     },
     /** The person's words, and then what other conversations have found. Null outside of projects. `files`: where they lie. */
     for(id: string, files: readonly string[]): string | null {

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
@@ -84,7 +84,11 @@ test('instructions, notes and what other conversations found reach the next turn
   await make('project-files', { name: 'tides.csv', text: 'noon,high' })
   const all = await say(second, 'told')
   expect(all).toMatch(/Measure twice\..*Ships come at noon\./s)
-  expect(readFileSync(/^\/.*tides\.csv$/m.exec(all)![0], 'utf8')).toBe('noon,high')
+  const [tides] = /^\/.*tides\.csv$/m.exec(all)!
+  expect(readFileSync(tides, 'utf8')).toBe('noon,high')
+  writeFileSync(tides, 'noon')
+  await say(second, 'told')
+  expect(readFileSync(tides, 'utf8')).toBe('noon,high')
   const { result } = await ada('GET', `/v1/threads/${second}/computer`)
   expect(JSON.stringify(result.thread)).not.toContain('Measure')
   await ada('DELETE', path)
