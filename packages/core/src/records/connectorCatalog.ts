@@ -9,21 +9,20 @@ export type ConnectorCategory = (typeof CONNECTOR_CATEGORIES)[number]
 export interface NamedConnector {
   id: string
   name: string
-  url?: string
-  /** 'sign-in': in the browser, at the service itself. */
-  auth: 'sign-in' | 'none'
   category: ConnectorCategory
   /** For the model, and for pages without words of their own about it. */
   summary: string
-  /** Only these of its tools are switched on. */
-  enabledTools?: readonly string[]
 }
 
 export interface CatalogConnector extends NamedConnector {
   url: string
+  /** 'sign-in': in the browser, at the service itself. */
+  auth: 'sign-in' | 'none'
+  /** Only these of its tools are switched on. */
+  enabledTools?: readonly string[]
 }
 
-export const NAMED_CONNECTORS: readonly NamedConnector[] = [
+export const NAMED_CONNECTORS: readonly (CatalogConnector | (NamedConnector & { url?: undefined }))[] = [
   {
     id: 'stripe',
     name: 'Stripe',
@@ -42,49 +41,42 @@ export const NAMED_CONNECTORS: readonly NamedConnector[] = [
   {
     id: 'linear',
     name: 'Linear',
-    auth: 'sign-in',
     category: 'dev',
     summary: 'Find, create and update issues and projects.',
   },
   {
     id: 'cloudflare',
     name: 'Cloudflare',
-    auth: 'sign-in',
     category: 'cloud',
     summary: 'Manage Workers, DNS and the rest of your Cloudflare account.',
   },
   {
     id: 'cloudflare-docs',
     name: 'Cloudflare Docs',
-    auth: 'none',
     category: 'docs',
     summary: 'Search current Cloudflare documentation and Workers reference.',
   },
   {
     id: 'railway',
     name: 'Railway',
-    auth: 'sign-in',
     category: 'cloud',
     summary: 'Manage Railway projects, services, deployments and logs.',
   },
   {
     id: 'clerk',
     name: 'Clerk',
-    auth: 'sign-in',
     category: 'dev',
     summary: 'Manage Clerk apps, users, domains and SDK snippets.',
   },
   {
     id: 'notion',
     name: 'Notion',
-    auth: 'sign-in',
     category: 'productivity',
     summary: 'Search, read and update your pages and databases.',
   },
   {
     id: 'figma',
     name: 'Figma',
-    auth: 'sign-in',
     category: 'productivity',
     summary: 'Read designs and components from your Figma files.',
   },
@@ -99,114 +91,96 @@ export const NAMED_CONNECTORS: readonly NamedConnector[] = [
   {
     id: 'axiom',
     name: 'Axiom',
-    auth: 'sign-in',
     category: 'data',
     summary: 'Query logs, metrics and datasets with APL in Axiom.',
   },
   {
     id: 'supabase',
     name: 'Supabase',
-    auth: 'sign-in',
     category: 'data',
     summary: 'Inspect Supabase databases in read-only mode.',
   },
   {
     id: 'atlassian',
     name: 'Atlassian Rovo',
-    auth: 'sign-in',
     category: 'dev',
     summary: 'Search Jira issues and Confluence pages.',
   },
   {
     id: 'neon',
     name: 'Neon',
-    auth: 'sign-in',
     category: 'data',
     summary: 'Manage Neon Serverless Postgres projects and branches.',
   },
   {
     id: 'posthog',
     name: 'PostHog',
-    auth: 'sign-in',
     category: 'data',
     summary: 'Query product analytics, insights and experiments in PostHog.',
   },
   {
     id: 'prisma',
     name: 'Prisma Postgres',
-    auth: 'sign-in',
     category: 'data',
     summary: 'Manage Prisma Postgres databases and inspect schemas.',
   },
   {
     id: 'resend',
     name: 'Resend',
-    auth: 'sign-in',
     category: 'productivity',
     summary: 'Inspect Resend domains, emails and sending activity.',
   },
   {
     id: 'netlify',
     name: 'Netlify',
-    auth: 'sign-in',
     category: 'cloud',
     summary: 'Manage Netlify sites, builds and deployments.',
   },
   {
     id: 'expo',
     name: 'Expo',
-    auth: 'sign-in',
     category: 'cloud',
     summary: 'Build, test and manage Expo and EAS mobile apps.',
   },
   {
     id: 'semgrep',
     name: 'Semgrep',
-    auth: 'sign-in',
     category: 'dev',
     summary: 'Run static security scans and review Semgrep findings.',
   },
   {
     id: 'intercom',
     name: 'Intercom',
-    auth: 'sign-in',
     category: 'productivity',
     summary: 'Look up customer conversations and contacts.',
   },
   {
     id: 'calcom',
     name: 'Cal.com',
-    auth: 'sign-in',
     category: 'productivity',
     summary: 'Check availability and manage Cal.com bookings and event types.',
   },
   {
     id: 'square',
     name: 'Square',
-    auth: 'sign-in',
     category: 'payments',
     summary: 'Look up payments, orders and inventory.',
   },
   {
     id: 'paypal-sandbox',
     name: 'PayPal Sandbox',
-    auth: 'sign-in',
     category: 'payments',
     summary: 'Look up PayPal sandbox invoices, orders and refunds.',
-    enabledTools: ['list_invoices', 'get_invoice', 'get_order', 'get_refund', 'list_products', 'show_product_details'],
   },
   {
     id: 'shop',
     name: 'Shop by Shopify',
-    auth: 'none',
     category: 'payments',
     summary: 'Search Shopify products, compare offers and inspect variants.',
-    enabledTools: ['search_catalog', 'lookup_catalog', 'get_product'],
   },
   {
     id: 'deepwiki',
     name: 'DeepWiki',
-    auth: 'none',
     category: 'docs',
     summary: 'Ask questions about any public GitHub repository.',
   },
@@ -229,24 +203,21 @@ export const NAMED_CONNECTORS: readonly NamedConnector[] = [
   {
     id: 'aws-knowledge',
     name: 'AWS Knowledge',
-    auth: 'none',
     category: 'docs',
     summary: 'Search AWS documentation and check regional availability.',
   },
   {
     id: 'microsoft-learn',
     name: 'Microsoft Learn',
-    auth: 'none',
     category: 'docs',
     summary: 'Find Microsoft documentation and code examples.',
   },
   {
     id: 'huggingface',
     name: 'Hugging Face',
-    auth: 'none',
     category: 'docs',
     summary: 'Search Hugging Face models, datasets, papers and Spaces.',
   },
 ]
 
-export const CONNECTOR_CATALOG = NAMED_CONNECTORS.filter((one): one is CatalogConnector => one.url !== undefined)
+export const CONNECTOR_CATALOG = NAMED_CONNECTORS.filter((one) => one.url !== undefined)

@@ -11,7 +11,7 @@ export const catalogFilters: readonly CatalogFilter[] = [
   ...CONNECTOR_CATEGORIES.filter((one) => CONNECTOR_CATALOG.some(({ category }) => category === one)),
 ]
 
-export function catalogSummary({ id, summary }: CatalogConnector): string {
+export function catalogSummary({ id, summary }: Pick<CatalogConnector, 'id' | 'summary'>): string {
   const key = `connectors.catalog.${id}`
   return hasTranslation(key) ? translate(key) : summary
 }

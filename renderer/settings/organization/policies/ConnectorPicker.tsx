@@ -1,7 +1,8 @@
 /** The connectors that people may add. What saves the choice floats over the lower edge of the list. */
 import { type ReactNode, useState } from 'react'
 import { NAMED_CONNECTORS } from '#core/records/connectorCatalog.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+import { catalogSummary } from '#renderer/customize/connectors/add/catalog.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Checkbox, CheckboxGroup } from '#renderer/kit/choice/Checkbox.tsx'
 import { SearchField } from '#renderer/kit/field/SearchField.tsx'
@@ -31,11 +32,6 @@ interface Entry {
   summary: string
 }
 
-const summaryOf = ({ id, summary }: Entry) => {
-  const key = `connectors.catalog.${id}`
-  return hasTranslation(key) ? translate(key) : summary
-}
-
 export function ConnectorPicker(props: ConnectorPickerProps): ReactNode {
   const { ids, state, disabled, isSaving, onSelect, onSave } = props
   const [query, setQuery] = useState('')
@@ -46,7 +42,7 @@ export function ConnectorPicker(props: ConnectorPickerProps): ReactNode {
   ]
   const words = query.trim().toLowerCase()
   const found = entries.filter((entry) =>
-    [entry.name, entry.id, entry.category, summaryOf(entry)].join(' ').toLowerCase().includes(words),
+    [entry.name, entry.id, entry.category, catalogSummary(entry)].join(' ').toLowerCase().includes(words),
   )
   return (
     <div className={styles.allowed} data-org-connector-picker="">
@@ -86,7 +82,7 @@ export function ConnectorPicker(props: ConnectorPickerProps): ReactNode {
         onValueChange={onSelect}
       >
         {found.map((entry) => (
-          <Checkbox key={entry.id} value={entry.id} label={entry.name} description={summaryOf(entry)} />
+          <Checkbox key={entry.id} value={entry.id} label={entry.name} description={catalogSummary(entry)} />
         ))}
       </CheckboxGroup>
       {state && (
