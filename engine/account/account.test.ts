@@ -19,7 +19,7 @@ import { findProgram } from '#engine/run/programs.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
 import { createBox } from './box.ts'
-import { accountRoutes } from './routes.ts'
+import { accountRoutes, openAccount } from './routes.ts'
 
 /** What these tests read of an answer themselves. */
 interface Said {
@@ -44,21 +44,23 @@ async function createWorld({ backend = 'file' } = {}) {
   const settings = join(folder, 'config.toml')
   writeFileSync(settings, `platform_url = "${platform.url}" # here\n[other]\nplatform_url = "https://other.test"\n`)
   const log: string[] = []
-  const account = join(folder, 'runtime', 'account')
+  const place = join(folder, 'runtime', 'account')
+  const note = (line: string) => log.push(line)
 
   function engine(environment: Record<string, string> = {}) {
-    const routes = accountRoutes({
+    const account = openAccount({
       environment: { RIDAVUZ_CONFIG_PATH: settings, ...environment },
-      folder: account,
+      folder: place,
       box: createBox({
         run: createRun({ environment: { PATH: process.env.PATH }, keys: [], hidden: [] }),
         clock,
-        folder: account,
+        folder: place,
         asFile: backend === 'file',
       }),
-      log: (line) => log.push(line),
+      log: note,
       clock,
     })
+    const routes = accountRoutes(account, note)
     return async (method: string, path: string, body?: unknown) => {
       const route = routes.find((one) => one.method === method && one.path === `/v1/account/${path}`)!
       const asked = {

@@ -5,7 +5,7 @@ import { type Account, type AccountStatus, createAccount } from './account.ts'
 import type { Box } from './box.ts'
 import { platformOrigin } from './platform.ts'
 
-export interface AccountRoutesNeeds {
+export interface AccountPlace {
   environment: Record<string, string | undefined>
   /** In the folder of the store, which all Engines of a person share. */
   folder: string
@@ -15,16 +15,14 @@ export interface AccountRoutesNeeds {
 }
 
 /** Its person is whoever has signed in with this profile, in any Engine. */
-export const openAccount = ({ environment, folder, box, log, clock = systemClock }: AccountRoutesNeeds): Account =>
+export const openAccount = ({ environment, folder, box, log, clock = systemClock }: AccountPlace): Account =>
   createAccount({
     ...{ clock, fetch, box, folder, log },
     profile: (environment.RIDAVUZ_PROFILE || environment.BRELLUM_PROFILE)?.trim() || 'default',
     platform: () => platformOrigin(environment.RIDAVUZ_PLATFORM_FILE || environment.RIDAVUZ_CONFIG_PATH),
   })
 
-export function accountRoutes(needs: AccountRoutesNeeds): Route[] {
-  const { log } = needs
-  const account = openAccount(needs)
+export function accountRoutes(account: Account, log: (line: string) => void): Route[] {
   const revisionIn = (body: unknown) => text(fields(body).expectedRevision) ?? ''
   const answer = (status: AccountStatus | null, more: object = {}): Answer =>
     status ? ok({ ...status, ...more }) : problem(409, 'account_changed', 'The account has changed meanwhile.')

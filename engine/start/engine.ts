@@ -75,13 +75,14 @@ await runEngine(({ keys, runtime, workspace, log }) => {
   })
   workspaces.files.clear().catch((error) => log(`Drafts of dead Engines stay where they are: ${String(error)}`))
   // In a folder of its own: nothing but the store itself may touch the store's files.
-  const account = join(runtime, 'account')
+  const accountFolder = join(runtime, 'account')
   const box = createBox({
     run: workspaces.run,
     clock: systemClock,
-    folder: account,
+    folder: accountFolder,
     asFile: keys.RIDAVUZ_SECRET_BACKEND === 'file',
   })
+  const account = openAccount({ environment: process.env, folder: accountFolder, box, log })
   const browser = createDesktopBrowser({ folder: workspace, publicKey: keys.RIDAVUZ_BROWSER_OWNER_PUBLIC_KEY })
   const mayBrowse = () => settings.value('use_browser') === 'true'
   const agentBrowser = { server: () => (mayBrowse() ? browser.server() : null) }
@@ -192,7 +193,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       const haulage = createHaulage({ workspaces, worktrees })
       const nothing = { begin() {}, stop() {} }
       if (inCloud) return { ...nothing, routes: cloudPlacementRoutes({ ...given, clock: systemClock, haulage }) }
-      const platform = createAskPlatform(openAccount({ environment: process.env, folder: account, box, log }))
+      const platform = createAskPlatform(account)
       const placements = createPlacement({
         ...{ ...given, clock: systemClock, platform, haulage, folder: workspace, log },
         newFolders: newFoldersIn(homeFolder(process.env)),
@@ -261,7 +262,7 @@ await runEngine(({ keys, runtime, workspace, log }) => {
       ...skillRoutes({ skills, plugins, run: workspaces.run, workspace }),
       ...standingRoutes({ workspaces, skills, connectors: connectorTools.costs, threadFolder, workspace }),
       ...hookRoutes({ hooks, workspace }),
-      ...accountRoutes({ environment: process.env, folder: account, box, log }),
+      ...accountRoutes(account, log),
     ],
   }
 })
