@@ -21,6 +21,16 @@ export type People = ReturnType<typeof createPeople>
 
 export const rightsOf = (person: Person | null): Rights => person?.rights ?? 'ask'
 
+/** As it can stand in an address: "Zürich West" is "zurich-west". Empty when nothing of it can. */
+export const plainName = (name: string): string =>
+  name
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 40)
+
 const someone = (id: string, name: string, org?: string): Person => ({
   id,
   name,
@@ -58,13 +68,7 @@ export function createPeople(store: Store) {
       return store.write(() => {
         const known = read(store.get('select json from people where called = ?', name.toLowerCase()))
         if (known) return known
-        const plain = name
-          .normalize('NFKD')
-          .replace(/\p{M}/gu, '')
-          .toLowerCase()
-          .replace(/[^a-z0-9]+/g, '-')
-          .replace(/^-+|-+$/g, '')
-          .slice(0, 40)
+        const plain = plainName(name)
         let id = plain || 'person'
         for (let more = 2; find(id); more++) id = `${plain || 'person'}-${more}`
         const made = someone(id, name)

@@ -52,6 +52,12 @@ export const problem = (status: number, code: string, more: Record<string, unkno
   body: { error: { code, message: code.replaceAll('_', ' ') }, ...more },
 })
 
+/** A refusal that people read as it is. */
+export const refuse = (status: number, code: string, message: string): Answer => ({
+  status,
+  body: { error: { code, message } },
+})
+
 export const notFound = problem(404, 'not_found')
 
 /** The revision that a change is made to. */

@@ -68,6 +68,12 @@ test('people are invited, answer as they sign in, and do what their role allows'
   ])
 })
 
+test('the address of an organization keeps the letters of its name', async () => {
+  const { person, found } = await start()
+  const ada = await person('Ada')
+  expect(await ada('GET', await found('Zürich West', 'Ada'))).toMatchObject({ organization: { slug: 'zurich-west' } })
+})
+
 test('two who change the connectors at the same moment: one is told', async () => {
   const { person, found } = await start()
   const org = await found('Northlight', 'Ada')

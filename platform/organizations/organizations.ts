@@ -1,8 +1,8 @@
 /** Who belongs to which organization, and what that means for their cloud work. */
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
-import type { People, Person } from '#platform/account/people.ts'
-import { type Answer, problem } from '#platform/http/route.ts'
+import { type People, type Person, plainName } from '#platform/account/people.ts'
+import { type Answer, refuse } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import { allowsConnector, atFirst, type ConnectorRule, type InternetRule } from './rules.ts'
 import { createTrail } from './trail.ts'
@@ -64,7 +64,7 @@ const reasons = {
 }
 
 const refused = (status: number, code: keyof typeof reasons, { name }: Organization) =>
-  problem(status, code, { error: { code, message: `${name} ${reasons[code]}` } })
+  refuse(status, code, `${name} ${reasons[code]}`)
 
 const week = 7 * 86_400_000
 
@@ -116,11 +116,7 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
 
   function found(name: string, owner: Person): Organization {
     const id = randomUUID()
-    const plain = name
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, '-')
-      .replace(/^-+|-+$/g, '')
-      .slice(0, 40)
+    const plain = plainName(name)
     const isFree = plain !== '' && !store.get('select 1 as some from organizations where slug = ?', plain)
     const slug = isFree ? plain : `${plain || 'organization'}-${randomBytes(3).toString('hex')}`
     store.run('insert into organizations (id, slug, name) values (?, ?, ?)', id, slug, name)

@@ -2,7 +2,7 @@
 import type { Computers } from '#platform/computers/computers.ts'
 import type { Conversations } from '#platform/conversations/conversations.ts'
 import type { Environments } from '#platform/environments/environments.ts'
-import { type Answer, type Asked, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import { type Answer, type Asked, notFound, ok, problem, refuse, type Route, text } from '#platform/http/route.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { Talk } from '#platform/computers/talk.ts'
 import type { Placement, Placements } from './placements.ts'
@@ -90,7 +90,7 @@ export function placementRoutes(needs: PlacementRoutesNeeds): Route[] {
         if (!found) return notFound
         if (found.role !== 'owner') return problem(409, 'placement_shared')
         const message = placements.hindranceTo(thread)
-        if (message !== null) return { status: 409, body: { error: { code: 'placement_hindered', message } } }
+        if (message !== null) return refuse(409, 'placement_hindered', message)
         const { title } = found.conversation
         return shown(placements.add({ ...about, title, state: 'moving', environment: null }))
       },

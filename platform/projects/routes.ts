@@ -1,6 +1,6 @@
 /** Projects as their people see and change them. */
 import type { Person } from '#platform/account/people.ts'
-import { type Answer, type Asked, notFound, ok, problem, type Route, text } from '#platform/http/route.ts'
+import { type Answer, type Asked, notFound, ok, problem, refuse, type Route, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import { programsOf, setProgramState } from './programs.ts'
 import type { Project, ProjectFields, ProjectInvitation, ProjectNote, ProjectRole, Projects } from './projects.ts'
@@ -14,10 +14,6 @@ const most: Record<keyof ProjectFields, number> = {
   defaultBranch: 256,
 }
 const longestNote = 2000
-
-/** A refusal that people read as it is. */
-const refuse = (status: number, code: string, message: string): Answer =>
-  problem(status, code, { error: { code, message } })
 
 /** Null when one of them can't be taken. */
 function readFields(body: Record<string, unknown>): Partial<ProjectFields> | null {

@@ -3,7 +3,7 @@ import { isRepository } from '#core/records/environments.ts'
 import type { Repositories } from '#platform/codeHost/repositories.ts'
 import type { Environment, Environments } from '#platform/environments/environments.ts'
 import { readSetupForm } from '#platform/environments/form.ts'
-import { type Answer, type Asked, notFound, ok, problem, type Route } from '#platform/http/route.ts'
+import { type Answer, type Asked, notFound, ok, problem, refuse, type Route } from '#platform/http/route.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
 import { proposeSetup } from './proposal.ts'
 import type { Runs } from './runs.ts'
@@ -22,8 +22,7 @@ const keyOf = ({ headers }: Asked) => {
   return typeof key === 'string' ? key : null
 }
 
-const code = 'environment_setup_test_running'
-const isRunning = problem(409, code, { error: { code, message: 'Another test of this environment is still running.' } })
+const isRunning = refuse(409, 'environment_setup_test_running', 'Another test of this environment is still running.')
 
 export function setupRoutes(needs: SetupRoutesNeeds): Route[] {
   const { repositories, environments, runs, setups, organizations } = needs

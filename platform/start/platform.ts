@@ -4,7 +4,6 @@
  * and holds a channel to it is gone.
  */
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { parseArgs } from 'node:util'
@@ -13,6 +12,7 @@ import { platformTokenPrefix } from '#core/secrets/redact.ts'
 import { createLaunch } from '#platform/computers/machine.ts'
 import { createRunTask } from '#platform/computers/sandbox.ts'
 import { startPlatform } from '#platform/platform.ts'
+import { secretIn } from '#platform/store/secretFile.ts'
 
 const text = { type: 'string' } as const
 const { port = '0', ...given } = parseArgs({
@@ -20,16 +20,11 @@ const { port = '0', ...given } = parseArgs({
 }).values
 
 /** Programs find it in this file, which no cloud computer sees. */
-function entryOf(folder: string) {
-  const file = join(folder, 'entry')
-  if (!existsSync(file)) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    const entry = `${platformTokenPrefix}_entry_${randomBytes(32).toString('base64url')}`
-    writeFileSync(`${file}.new`, entry, { mode: 0o600 })
-    renameSync(`${file}.new`, file)
-  }
-  return readFileSync(file, 'utf8')
-}
+const entryOf = (folder: string) =>
+  secretIn(
+    join(folder, 'entry'),
+    () => `${platformTokenPrefix}_entry_${randomBytes(32).toString('base64url')}`,
+  ).toString()
 
 try {
   const { folder = null, engine, settings = null, marketplace = null } = given

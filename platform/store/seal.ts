@@ -1,22 +1,13 @@
 /** Keeps what people entrust to the platform so that its store tells nobody anything: the key lies in a file of its own. */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { secretIn } from './secretFile.ts'
 
 export type Seal = ReturnType<typeof createSeal>
 
-function keyIn(folder: string) {
-  const file = join(folder, 'seal')
-  if (!existsSync(file)) {
-    writeFileSync(`${file}.new`, randomBytes(32), { mode: 0o600 })
-    renameSync(`${file}.new`, file)
-  }
-  return readFileSync(file)
-}
-
 /** Without a folder nothing can be opened again by another process. */
 export function createSeal(folder: string | null) {
-  const key = folder ? keyIn(folder) : randomBytes(32)
+  const key = folder ? secretIn(join(folder, 'seal'), () => randomBytes(32)) : randomBytes(32)
   return {
     seal(text: string): string {
       const once = randomBytes(12)
