@@ -267,6 +267,7 @@ export function createGlobals(port: HostPort, elapsed = () => performance.now())
       },
       worktrees: {
         inspect: ask('vl:worktrees-inspect', 1),
+        hosted: call('vl:worktrees-hosted'),
         fetch: ask('vl:worktrees-fetch', 1),
         prune: ask('vl:worktrees-prune', 1),
         preview: ask('vl:worktrees-preview'),

@@ -46,7 +46,7 @@ test('the inventory has branches, remotes and worktrees, and fetching renews it'
   expect(JSON.stringify(lost)).not.toContain('hunter22')
 })
 
-test('a repository has the name that its code host gives it', () => {
+test('a repository has the name that its code host gives it', async () => {
   for (const [address, name] of [
     ['git@github.com:ada/boat.git', 'ada/boat'],
     ['https://user:secret@github.com/ada/boat\n', 'ada/boat'],
@@ -58,6 +58,11 @@ test('a repository has the name that its code host gives it', () => {
     ['', null],
   ] as const)
     expect(hostedName(address), address).toBe(name)
+
+  const { ask, window, git, main } = start()
+  git(main, 'remote', 'add', 'fork', 'git@github.com:ben/boat.git')
+  git(main, 'remote', 'set-url', 'origin', 'git@github.com:ada/boat.git')
+  expect(await ask['vl:worktrees-hosted'](window)).toBe('ada/boat')
 })
 
 test('a window names only repositories that it was offered, or that lie where the person has picked', async () => {

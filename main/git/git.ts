@@ -45,7 +45,7 @@ export function createGitService(given: GitNeeds) {
   const askGit = createAskGit({ ...given, isTrusted: createTrustQuestion(given), settings })
   const repositories = createRepositories({ ...given, askGit })
   const needs = { ...given, askGit, repositories }
-  const { readWorktreeInventory, fetchRepository, pruneWorktrees } = createInventory(needs)
+  const { readWorktreeInventory, readHostedName, fetchRepository, pruneWorktrees } = createInventory(needs)
   const { previewWorktree } = createPreview(needs)
   const { attachWorktree } = createAttach(needs)
   const { bringBack } = createBringBack(needs)
@@ -56,6 +56,7 @@ export function createGitService(given: GitNeeds) {
     readWorktreeInventory,
     handlers: {
       'vl:worktrees-inspect': readWorktreeInventory,
+      'vl:worktrees-hosted': readHostedName,
       'vl:worktrees-fetch': fetchRepository,
       'vl:worktrees-prune': pruneWorktrees,
       'vl:worktrees-preview': previewWorktree,

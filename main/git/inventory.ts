@@ -45,10 +45,7 @@ export function createInventory({ askGit, repositories }: InventoryNeeds) {
       worktrees: found.worktrees.map((one) => ({ ...one, prunable: isGone(one) })),
       local: [],
       remote: [],
-      hosted: null,
     }
-    const origin = remotes.find((name) => name === 'origin') ?? remotes[0]
-    if (origin) inventory.hosted = hostedName((await askGit.plain(found.main, ['remote', 'get-url', origin])).stdout)
     for (const ref of refs.stdout.split('\n')) {
       const [, kind, name = ''] = /^refs\/(heads|remotes)\/(.+)$/.exec(ref.trim()) ?? []
       if (kind === 'heads') inventory.local.push(name)
@@ -59,6 +56,14 @@ export function createInventory({ askGit, repositories }: InventoryNeeds) {
       }
     }
     return inventory
+  }
+
+  /** What the code host calls the repository that the window's own comes from. */
+  async function readHostedName(window: WindowContext): Promise<string | null> {
+    const found = await resolveRepository(window, null)
+    const remotes = found ? await listRemotes(found.main) : []
+    const origin = remotes.find((name) => name === 'origin') ?? remotes[0]
+    return found && origin ? hostedName((await askGit.plain(found.main, ['remote', 'get-url', origin])).stdout) : null
   }
 
   async function fetchRepository(window: WindowContext, repository: string | null): Promise<FetchOutcome> {
@@ -82,7 +87,7 @@ export function createInventory({ askGit, repositories }: InventoryNeeds) {
     return { ok: true, pruned: Math.max(0, countGone(before) - countGone(after)) }
   }
 
-  return { readWorktreeInventory, fetchRepository, pruneWorktrees }
+  return { readWorktreeInventory, readHostedName, fetchRepository, pruneWorktrees }
 }
 
 const isGone = ({ prunable, path }: RepositoryLayout['worktrees'][number]) => prunable || !isFolder(path)

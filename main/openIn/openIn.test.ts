@@ -65,7 +65,7 @@ test('only the window’s folder, its worktrees and the one for work in none are
     system: 'linux',
     history: { canonicalFolder: (path) => (existsSync(path) ? realpathSync(path) : null) },
     readWorktreeInventory: async () => ({
-      ...{ repository: project, local: [], remote: [], hosted: null },
+      ...{ repository: project, local: [], remote: [] },
       worktrees: [{ path: tree, branch: 'b', head: null, main: false, managed: false, locked: false, prunable: false }],
     }),
     scratchFolder: () => scratch,

@@ -149,6 +149,7 @@ export const samples: { [Name in Invocation | Message]: Values<Name> } = {
   'vl:simulator-frame': ['s'],
   'vl:simulator-tap': ['s', 0, 0],
   'vl:worktrees-inspect': [null],
+  'vl:worktrees-hosted': [],
   'vl:worktrees-fetch': [null],
   'vl:worktrees-prune': [null],
   'vl:worktrees-preview': ['/a'],

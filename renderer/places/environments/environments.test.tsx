@@ -49,7 +49,7 @@ function show() {
     if (line === 'GET /api/computers') return ok({ computers: cloud.computers })
     return undefined
   }
-  const worktrees = { inspect: async () => ({ hosted: 'ada/quay' }) } as unknown as HostApi['worktrees']
+  const worktrees = { hosted: async () => 'ada/quay' } as unknown as HostApi['worktrees']
   const shown = showInWindow(
     <>
       <PlaceRouter />

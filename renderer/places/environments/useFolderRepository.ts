@@ -8,9 +8,8 @@ export function useFolderRepository(): string | null {
   const [known, setKnown] = useState<{ folder: string | null; name: string | null } | null>(null)
   useEffect(() => {
     let isWanted = true
-    const { worktrees } = api
-    void worktrees?.inspect(null).then(
-      (inventory) => isWanted && setKnown({ folder, name: inventory?.hosted ?? null }),
+    void api.worktrees?.hosted().then(
+      (name) => isWanted && setKnown({ folder, name }),
       () => {},
     )
     return () => {

@@ -154,6 +154,7 @@ export interface HostApi {
   }
   worktrees?: {
     inspect: Ask<'vl:worktrees-inspect'>
+    hosted: Ask<'vl:worktrees-hosted'>
     fetch: Ask<'vl:worktrees-fetch'>
     prune: Ask<'vl:worktrees-prune'>
     preview: Ask<'vl:worktrees-preview'>

@@ -369,6 +369,8 @@ export const channels = {
 
   // Worktrees and pull requests. A repository of null is that of the window's folder.
   'vl:worktrees-inspect': invoke<(repository: string | null) => WorktreeInventory | null>(Repository),
+  /** "owner/name", as a code host calls the repository that the one of the window's folder comes from. */
+  'vl:worktrees-hosted': invoke<() => string | null>(),
   'vl:worktrees-fetch': invoke<(repository: string | null) => FetchOutcome>(Repository),
   'vl:worktrees-prune': invoke<(repository: string | null) => PruneOutcome>(Repository),
   'vl:worktrees-preview': invoke<(worktree: string) => WorktreePreview>(AbsolutePath),

@@ -37,8 +37,6 @@ export interface WorktreeInventory {
   /** Branches. */
   local: string[]
   remote: { remote: string; name: string }[]
-  /** "owner/name", as a code host calls the repository that this one comes from. */
-  hosted: string | null
 }
 
 export type WorktreePreview =

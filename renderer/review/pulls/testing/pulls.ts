@@ -44,7 +44,7 @@ type Worktrees = NonNullable<HostApi['worktrees']>
 /** Every folder is a repository. What isn't given fails. */
 export const worktreesHost = (more: Partial<Worktrees>): Worktrees => {
   const inspect = async (folder: string | null) => ({
-    ...{ repository: folder ?? '/work', worktrees: [], local: [], remote: [], hosted: null },
+    ...{ repository: folder ?? '/work', worktrees: [], local: [], remote: [] },
   })
   return { inspect, ...more } as Worktrees
 }
