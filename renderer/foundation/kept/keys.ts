@@ -16,6 +16,11 @@ export interface Choice {
   live?: true
   /** Entries of a list; what is too much falls off its end. */
   most?: number
+  /**
+   * Each person has their own, and it ends with their account. Behind the star then stands the person, or a JSON list with
+   * them in it; a choice without a star is a record by such names.
+   */
+  person?: true
 }
 
 export const choices = {
@@ -35,7 +40,7 @@ export const choices = {
   'notify.ready_sound.migrated': {},
 
   // What is open: by folder and person, and the plain ones where there is no folder
-  'workspace-view.*': { of: 'window' },
+  'workspace-view.*': { of: 'window', person: true },
   active: {},
   pane: {},
   'right-open-v2': {},
@@ -53,53 +58,53 @@ export const choices = {
   efforts: {},
   'default-effort': {},
   'agent-choice': {},
-  'model-preferences': { live: true },
-  'model-recents': { most: 5 },
-  'cloud-routes': { live: true },
-  'cloud-route-defaults': { live: true },
-  'cloud-start:*': {},
+  'model-preferences': { live: true, person: true },
+  'model-recents': { most: 5, person: true },
+  'cloud-routes': { live: true, person: true },
+  'cloud-route-defaults': { live: true, person: true },
+  'cloud-start:*': { person: true },
   'branch-prefix': {},
-  'local-projects:*': { live: true },
-  'project-local-folders:*': { live: true },
-  'account-project-names:*': { live: true },
-  'crew.*': { live: true },
+  'local-projects:*': { live: true, person: true },
+  'project-local-folders:*': { live: true, person: true },
+  'account-project-names:*': { live: true, person: true },
+  'crew.*': { live: true, person: true },
 
   // When accounts end that their people have given up
-  'account-ends:*': { live: true },
+  'account-ends:*': { live: true, person: true },
 
   // Conversations and their list
-  'cloud-failure-notice:*': { live: true },
+  'cloud-failure-notice:*': { live: true, person: true },
   'sessions.pinned': { live: true },
   'sessions.returned': { live: true, most: 12 },
   'sessions.changed': { live: true },
   'sessions.missing': { of: 'window', most: 12 },
   'sessions.grouping': {},
   'sessions.order': {},
-  'sessions.order:*': { most: 500 },
+  'sessions.order:*': { most: 500, person: true },
   'sessions.view': {},
   'sessions.source': {},
   'sessions.shut': {},
-  'sessions.hidden:*': { live: true },
+  'sessions.hidden:*': { live: true, person: true },
   'sidebar-items-v2': {},
   'sidebar-items-v3': { live: true },
   'archive-idle': { live: true },
   'archive-idle-ran': {},
-  'declined-invites:*': { most: 100 },
+  'declined-invites:*': { most: 100, person: true },
   'needs_you.v1.*': { of: 'visit' },
   stopped: { live: true, most: 50 },
 
   // Work that runs by itself
   'tasks.done': { most: 500 },
-  'fleet-models.*': { live: true },
+  'fleet-models.*': { live: true, person: true },
   'routines.hidden': { live: true },
 
   // What conversations have made
   'artifacts-view': {},
   'artifacts-opened': { most: 500 },
-  'artifacts-local-index:*': { most: 200 },
+  'artifacts-local-index:*': { most: 200, person: true },
 
   // Work that several agents do
-  'fleet.team.*': {},
+  'fleet.team.*': { person: true },
 
   // All work
   'work-sort': {},

@@ -8,6 +8,7 @@ test('an account that has ended leaves nothing here once somebody else signs in,
   const keysOf = (person: string): PrefKey[] => [
     ...([`local-projects:${person}`, `declined-invites:${person}`, `sessions.hidden:["${person}","thr"]`] as const),
     ...([`crew.["${person}","/work"]`, `workspace-view.["/work","${person}"].active`] as const),
+    ...([`cloud-start:["${person}",null]`, `fleet.team.["/work","${person}"]`] as const),
   ]
   const people = ['ada', 'ben', 'ada-2']
   for (const person of people) {
@@ -19,9 +20,9 @@ test('an account that has ended leaves nothing here once somebody else signs in,
 
   noteAccountEnd('ada', '2026-03-01T00:00:00Z')
   await forgetEndedAccounts('ben', Date.parse('2026-02-28T00:00:00Z'))
-  expect(left()).toEqual([5, 5, 5])
+  expect(left()).toEqual([7, 7, 7])
   await forgetEndedAccounts('ben', Date.parse('2026-03-02T00:00:00Z'))
-  expect([left(), readPref('cloud-routes')]).toEqual([[0, 5, 5], '{"[\\"ben\\",\\"thr\\"]":1}'])
+  expect([left(), readPref('cloud-routes')]).toEqual([[0, 7, 7], '{"[\\"ben\\",\\"thr\\"]":1}'])
   expect(await Promise.all(people.map((person) => readRecord(`draft:["${person}","thr"]`)))).toEqual([
     undefined,
     ...['ben', 'ada-2'].map((text) => ({ text, items: [] })),
@@ -31,5 +32,5 @@ test('an account that has ended leaves nothing here once somebody else signs in,
   noteAccountEnd('ben', '2026-03-01T00:00:00Z')
   await forgetEndedAccounts('ben', Date.parse('2026-03-02T00:00:00Z'))
   await forgetEndedAccounts('ada-2', Date.parse('2026-03-03T00:00:00Z'))
-  expect(left()).toEqual([0, 5, 5])
+  expect(left()).toEqual([0, 7, 7])
 })

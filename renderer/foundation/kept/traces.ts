@@ -2,23 +2,12 @@
  * What pages still keep of an account that has ended: names of its sessions and projects, and what was chosen for them. An
  * account says beforehand when it ends, and its person can be anywhere by then.
  */
-import { isRecord } from '#core/records/open.ts'
+import { isRecord, parseJson } from '#core/records/open.ts'
 import { clearRecords } from './adoptRecords.ts'
-import type { PrefKey } from './keys.ts'
+import { type Choice, choices, type PrefKey } from './keys.ts'
 import { changePref, prefKeys, readPref, writePref } from './prefs.ts'
 
-const families = [
-  ...[
-    'local-projects:',
-    'project-local-folders:',
-    'account-project-names:',
-    'artifacts-local-index:',
-    'declined-invites:',
-    'sessions.order:',
-  ],
-  ...['sessions.hidden:', 'cloud-failure-notice:', 'crew.', 'workspace-view.'],
-]
-const lists: readonly PrefKey[] = ['cloud-routes', 'cloud-route-defaults']
+const personal = Object.entries<Choice>(choices).flatMap(([name, { person }]) => (person ? [name as PrefKey] : []))
 
 const endKey = (person: string): PrefKey => `account-ends:${person}`
 
@@ -27,29 +16,26 @@ export const noteAccountEnd = (person: string, at: string | null): void => {
   if (at !== readPref(endKey(person))) writePref(endKey(person), at)
 }
 
-/** Whose a name is: it holds them alone, or in a list with a folder or a conversation. */
+/** Whether a name is theirs, in one of the forms that `person` in `keys.ts` names. */
 function isOf(person: string, name: string): boolean {
   if (name === person || name === encodeURIComponent(person)) return true
-  const list = /^\[.*\]/s.exec(name)?.[0]
-  try {
-    return list !== undefined && (JSON.parse(list) as unknown[]).includes(person)
-  } catch {
-    return false
-  }
+  const list = parseJson(/^\[.*\]/s.exec(name)?.[0] ?? null)
+  return Array.isArray(list) && list.includes(person)
 }
 
 export async function forgetAccount(person: string): Promise<void> {
-  for (const family of families) {
-    for (const key of prefKeys(family)) if (isOf(person, key.slice(family.length))) writePref(key, null)
+  for (const name of personal) {
+    if (name.endsWith('*')) {
+      const family = name.slice(0, -1)
+      for (const key of prefKeys(family)) if (isOf(person, key.slice(family.length))) writePref(key, null)
+    } else {
+      changePref(name, (text) => {
+        const entries = parseJson(text)
+        const others = Object.entries(isRecord(entries) ? entries : {}).filter(([owner]) => !isOf(person, owner))
+        return others.length > 0 ? JSON.stringify(Object.fromEntries(others)) : null
+      })
+    }
   }
-  for (const list of lists) {
-    changePref(list, (text) => {
-      const entries: unknown = JSON.parse(text ?? '{}')
-      const others = Object.entries(isRecord(entries) ? entries : {}).filter(([name]) => !isOf(person, name))
-      return others.length > 0 ? JSON.stringify(Object.fromEntries(others)) : null
-    })
-  }
-  writePref(endKey(person), null)
   await clearRecords(person)
 }
 

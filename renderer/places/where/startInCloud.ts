@@ -43,7 +43,7 @@ interface Begun {
  * draft is there again, too.
  */
 const begunFor = (person: string, project: HomeProject | undefined) =>
-  `cloud-start:${[person, project?.id ?? ''].map(encodeURIComponent).join(':')}` as const
+  `cloud-start:${JSON.stringify([person, project?.id ?? null])}` as const
 
 function readBegun(owner: PrefKey): Begun | null {
   const own = parseJson(readPref(owner))
