@@ -1,15 +1,12 @@
 /** The domains that the organization has shown to be its own. */
-import { type ReactNode, useEffect, useState } from 'react'
-import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { type ReactNode, useState } from 'react'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { useKeptText } from '#renderer/foundation/state/useKeptText.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, CopyIcon, MoreIcon } from '#renderer/kit/icons/icons.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
-import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import {
   addOrgDomain,
   listOrgDomains,
@@ -26,6 +23,7 @@ import { formatOrgDate } from '#renderer/settings/organization/words.ts'
 import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
+import { useCopied } from '#renderer/shell/pieces/useCopied.ts'
 
 export const SignInPage = (): ReactNode =>
   useOrganization()?.can('org.sso.write') ? <Domains /> : <Notice title={translate('org.domains.owner_only')} />
@@ -133,28 +131,14 @@ function DomainRow({ domain: own, changes }: { domain: OrgDomain; changes: OrgCh
   )
 }
 
-const copiedMs = 2000
-
 function Proof({ name, value }: { name: string; value: string }) {
-  const toasts = useToastManager()
-  /** How often it was copied; 0 once that no longer shows. */
-  const [copies, setCopies] = useState(0)
-  useEffect(() => {
-    if (copies === 0) return
-    const timer = setTimeout(() => setCopies(0), copiedMs)
-    return () => clearTimeout(timer)
-  }, [copies])
-  function copy() {
-    if (!copyText(value)) return
-    setCopies((count) => count + 1)
-    toasts.add({ title: translateLive('action.copied') })
-  }
+  const { copied, copy } = useCopied(value, 2000)
   return (
     <div className={styles.proof}>
       <code>{`${name}  TXT  ${value}`}</code>
       <Button variant="ghost" data-size="compact" onClick={copy}>
-        {copies > 0 ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
-        {translate(copies > 0 ? 'action.copied' : 'action.copy')}
+        {copied ? <CheckIcon size={14} /> : <CopyIcon size={14} />}
+        {translate(copied ? 'action.copied' : 'action.copy')}
       </Button>
     </div>
   )
