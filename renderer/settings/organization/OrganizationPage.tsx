@@ -12,14 +12,14 @@ import { AuditPage } from './audit/AuditPage.tsx'
 import { useOrganizationState } from './context.ts'
 import { SignInPage } from './domains/SignInPage.tsx'
 import { MembersPage } from './members/MembersPage.tsx'
-import { OverviewHeader } from './overview/OverviewHeader.tsx'
 import { OverviewPage } from './overview/OverviewPage.tsx'
 import { PoliciesPage } from './policies/PoliciesPage.tsx'
 import { UsagePage } from './usage/UsagePage.tsx'
 import styles from './organization.module.css'
 import { handsFocusInPage } from './pieces.tsx'
 
-const bodies: Record<OrganizationPageId, ComponentType> = {
+/** The overview has a heading of its own. */
+const bodies: Record<OrganizationPageId, ComponentType<{ titleId: string }>> = {
   'org-overview': OverviewPage,
   'org-members': MembersPage,
   'org-sign-in': SignInPage,
@@ -50,16 +50,14 @@ export function OrganizationPage({ page, selected }: OrganizationPageProps): Rea
   const { displayName: org } = context.organization
   return (
     <article aria-labelledby={titleId} data-org-page={page}>
-      {page === 'org-overview' ? (
-        <OverviewHeader titleId={titleId} />
-      ) : (
+      {page !== 'org-overview' && (
         <SettingsPageHeader
           titleId={titleId}
           title={translate(`org.page.${page}`)}
           line={translate(`org.page.${page}.line`, { org })}
         />
       )}
-      <Body />
+      <Body titleId={titleId} />
     </article>
   )
 }

@@ -28,11 +28,12 @@ import { useGoToOrgPage } from '#renderer/settings/organization/useGoToOrgPage.t
 import { nextResetDate, personName } from '#renderer/settings/organization/words.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
+import { OverviewHeader } from './OverviewHeader.tsx'
 
 const fewMembers = 6
 const latestEvents = (place: OrgPlace) => listAuditEvents(place, null, 5)
 
-export function OverviewPage(): ReactNode {
+export function OverviewPage({ titleId }: { titleId: string }): ReactNode {
   const { organization, me, can } = useOrganization()!
   const members = useOrgLoad(listOrgMembers).value?.members
   const invitations = useOrgLoad(can('org.member.invite') ? listOrgInvitations : null).value?.invitations
@@ -52,6 +53,7 @@ export function OverviewPage(): ReactNode {
   ]
   return (
     <>
+      <OverviewHeader titleId={titleId} memberCount={members && active.length} />
       <dl className={styles.tally}>
         <Figure
           label={translate('org.overview.members')}

@@ -2,16 +2,12 @@
 import type { ReactNode } from 'react'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import { useOrganization } from '#renderer/settings/organization/context.ts'
+import { loadConnectorPolicy, loadInternetPolicy, loadUsageCap } from '#renderer/settings/organization/client.ts'
+import { useOrganization, useOrgLoad } from '#renderer/settings/organization/context.ts'
 import { nextResetDate } from '#renderer/settings/organization/words.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
-import {
-  connectorPolicySummary,
-  internetPolicySummary,
-  isRestrictiveConnectorPolicy,
-  usePolicySummary,
-} from './summary.ts'
+import { connectorPolicySummary, internetPolicySummary, isRestrictiveConnectorPolicy } from './summary.ts'
 
 type Place = 'tools' | 'environments' | 'account'
 
@@ -31,7 +27,10 @@ function Locked({ page }: { page: Place }) {
 }
 
 function useLockedRow(page: Place): { id: string; label: string; line: string } | null {
-  const { connectors, internet, cap } = usePolicySummary()
+  const mayReadLimit = useOrganization()!.can('org.billing.read')
+  const connectors = useOrgLoad(page === 'tools' ? loadConnectorPolicy : null)
+  const internet = useOrgLoad(page === 'environments' ? loadInternetPolicy : null)
+  const cap = useOrgLoad(page === 'account' && mayReadLimit ? loadUsageCap : null)
   if (page === 'tools') {
     const policy = connectors.value?.effectivePolicy
     if (!policy || !isRestrictiveConnectorPolicy(policy)) return null
