@@ -1,6 +1,5 @@
 /** Projects of the person's account: conversations about one goal, what the agent should know there, and who takes part. */
 import {
-  anything,
   count,
   flagOrFalse,
   flagOrTrue,
@@ -19,14 +18,7 @@ import { encodePathSegment } from '#core/routes/allowed.ts'
 import { late, z } from '#core/schema.ts'
 import { newOperationKey } from '#renderer/foundation/thread/commands/frame.ts'
 import type { OperationKey } from '#renderer/foundation/thread/types.ts'
-import {
-  type CallOptions,
-  invalidRefusal,
-  platformCall,
-  type PlatformHost,
-  type PlatformRefusal,
-  type PlatformResult,
-} from './call.ts'
+import { invalidRefusal, platformCall, type PlatformHost, type PlatformRefusal, type PlatformResult } from './call.ts'
 import { readTimestamp } from './records.ts'
 
 export const PROJECT_INSTRUCTIONS_MAX = 8192
@@ -43,13 +35,10 @@ export type ProjectRole = z.infer<typeof ProjectRole>
 export const Project = record(() => ({
   id: someWords,
   name: someWords,
-  ...{ description: wordsOrEmpty, instructions: wordsOrEmpty, instructionsUpdatedAt: time },
-  defaultMode: orElse(words, 'chat'),
-  ...{ defaultRepoProvider: wordsOrEmpty, defaultRepo: wordsOrEmpty },
-  ...{ defaultBranch: wordsOrEmpty, defaultRegion: wordsOrEmpty },
-  threadCount: orElse(count, 0),
+  ...{ description: wordsOrEmpty, instructions: wordsOrEmpty },
+  ...{ defaultRepoProvider: wordsOrEmpty, defaultRepo: wordsOrEmpty, defaultBranch: wordsOrEmpty },
   /** `updatedAt` is the version that a change is made to. */
-  ...{ createdAt: time, updatedAt: time, lastActivityAt: time },
+  ...{ createdAt: time, updatedAt: time },
 }))
 export type Project = z.output<typeof Project>
 
@@ -64,7 +53,7 @@ const ProjectThread = late(() =>
 export type ProjectThread = z.output<typeof ProjectThread>
 
 const ProjectRunSummary = record(() => ({
-  ...{ id: someWords, projectId: wordsOrEmpty, sourceRunId: wordsOrEmpty, title: wordsOrEmpty, summary: wordsOrEmpty },
+  ...{ id: someWords, projectId: wordsOrEmpty, title: wordsOrEmpty, summary: wordsOrEmpty },
   ...{ createdAt: time, updatedAt: time },
 }))
 
@@ -81,10 +70,8 @@ const ProjectDetail = record(() => ({
   role: ProjectRole,
   project: Project,
   threads: some(ProjectThread),
-  runs: orElse(z.array(z.unknown()), []),
   runSummaries: some(ProjectRunSummary),
   notes: some(ProjectMemoryNote),
-  repository: anything,
 }))
 export type ProjectDetail = z.output<typeof ProjectDetail>
 
@@ -113,11 +100,11 @@ const SharedProject = record(() => ({
 export type SharedProject = z.output<typeof SharedProject>
 
 const ProgramExecution = record(() => ({
-  ...{ ready: flagOrFalse, manualReady: flagOrFalse, setupRequired: flagOrFalse, unsupported: flagOrFalse },
+  ...{ ready: flagOrFalse, unsupported: flagOrFalse },
   ...{ reasons: listOfWords, reason: wordsOrEmpty },
   trigger: oneOf(['manual', 'schedule', 'event'], 'manual'),
   schedule: orNull(record(() => ({ cron: words, timezone: orElse(words, 'UTC') }))),
-  ...{ nextRunAt: time, lastRunAt: time },
+  nextRunAt: time,
 }))
 
 const ProjectProgram = record(() => ({
@@ -125,7 +112,7 @@ const ProjectProgram = record(() => ({
   kind: oneOf(['automation', 'security_scan'], 'automation'),
   status: orElse(words, 'draft'),
   version: orNull(z.number()),
-  ...{ reviewRequired: flagOrFalse, reviewedAt: time },
+  reviewRequired: flagOrFalse,
   definition: orElse(z.record(z.string(), z.unknown()), {}),
   execution: orNull(ProgramExecution),
   ...{ createdAt: time, updatedAt: time },
@@ -134,41 +121,26 @@ export type ProjectProgram = z.output<typeof ProjectProgram>
 
 // Calls ------------------------------------------------------------------------------------------------------------------
 
-type Account = Pick<CallOptions, 'accountId'>
-
 const all = '/api/projects'
 export const projectPath = (id: string, rest = ''): string => `${all}/${encodePathSegment(id)}${rest}`
 
 const trimmed = (least: number, most: number) => z.string().trim().min(least).max(most)
-const upTo = (most: number) => z.string().max(most).optional()
 
 const CreateBody = late(() =>
   z.strictObject({
     name: trimmed(1, 80),
     description: trimmed(0, 280).optional(),
-    instructions: upTo(PROJECT_INSTRUCTIONS_MAX),
-    defaultRepoProvider: upTo(32),
-    defaultRepo: upTo(256),
-    defaultBranch: upTo(256),
     operationKey: z.string().min(8).max(128).optional(),
   }),
 )
 const ChangeBody = late(() =>
   z.strictObject({
     name: trimmed(1, 80).optional(),
-    description: trimmed(0, 280).optional(),
-    instructions: upTo(PROJECT_INSTRUCTIONS_MAX),
-    defaultBranch: upTo(256),
+    instructions: z.string().max(PROJECT_INSTRUCTIONS_MAX).optional(),
     expectedUpdatedAt: z.string().optional(),
   }),
 )
-const NoteBody = late(() =>
-  z.strictObject({
-    kind: z.enum(['fact', 'preference']).default('fact'),
-    content: trimmed(1, PROJECT_NOTE_MAX),
-    expectedRevision: z.int().min(1).optional(),
-  }),
-)
+const NoteText = late(() => trimmed(1, PROJECT_NOTE_MAX))
 
 const One = record(() => ({ project: Project }))
 
@@ -177,37 +149,33 @@ async function listed<One extends z.ZodType>(
   host: PlatformHost,
   [path, name]: [string, string],
   one: One,
-  options?: Account,
 ): Promise<PlatformResult<z.output<One>[]>> {
   const answer = await platformCall(
     host,
     'GET',
     path,
     record(() => ({ [name]: some(one) })),
-    options,
   )
   return answer.ok ? { ok: true, value: answer.value[name] as z.output<One>[] } : answer
 }
 
-export const listProjects = (host: PlatformHost, options?: Account) => listed(host, [all, 'projects'], Project, options)
+export const listProjects = (host: PlatformHost) => listed(host, [all, 'projects'], Project)
 
-export const listProjectInvitations = (host: PlatformHost, options?: Account) =>
+export const listProjectInvitations = (host: PlatformHost) =>
   platformCall(
     host,
     'GET',
     '/api/project-invitations',
     record(() => ({ invitations: some(ProjectInvitation), sharedProjects: some(SharedProject) })),
-    options,
   )
 
-export const loadProject = (host: PlatformHost, id: string, options?: Account) =>
-  platformCall(host, 'GET', projectPath(id), ProjectDetail, options)
+export const loadProject = (host: PlatformHost, id: string) => platformCall(host, 'GET', projectPath(id), ProjectDetail)
 
-export const listProjectFiles = (host: PlatformHost, id: string, options?: Account) =>
-  listed(host, [projectPath(id, '/files'), 'files'], ProjectFile, options)
+export const listProjectFiles = (host: PlatformHost, id: string) =>
+  listed(host, [projectPath(id, '/files'), 'files'], ProjectFile)
 
-export const listProjectPrograms = (host: PlatformHost, id: string, options?: Account) =>
-  listed(host, [projectPath(id, '/programs'), 'programs'], ProjectProgram, options)
+export const listProjectPrograms = (host: PlatformHost, id: string) =>
+  listed(host, [projectPath(id, '/programs'), 'programs'], ProjectProgram)
 
 const People = record(() => ({
   role: ProjectRole,
@@ -219,25 +187,19 @@ const People = record(() => ({
 }))
 export type ProjectPeople = z.output<typeof People>
 
-export const loadProjectPeople = (host: PlatformHost, id: string, options?: Account) =>
-  platformCall(host, 'GET', projectPath(id, '/people'), People, options)
+export const loadProjectPeople = (host: PlatformHost, id: string) =>
+  platformCall(host, 'GET', projectPath(id, '/people'), People)
 
-export async function addProjectNote(
-  host: PlatformHost,
-  id: string,
-  note: z.input<typeof NoteBody>,
-  options?: Account,
-) {
-  const body = read(NoteBody, note)
-  if (!body) return invalidRefusal
+export async function addProjectNote(host: PlatformHost, id: string, text: string) {
+  const content = read(NoteText, text)
+  if (content === null) return invalidRefusal
   const Saved = record(() => ({ memory: ProjectMemoryNote, changed: flagOrTrue }))
-  return platformCall(host, 'POST', projectPath(id, '/memory/notes'), Saved, { ...options, body })
+  return platformCall(host, 'POST', projectPath(id, '/memory/notes'), Saved, { body: { kind: 'fact', content } })
 }
 
 export interface NewProject {
   name: string
   goal?: string
-  repository?: { provider: string; repo: string; branch?: string }
   /** A note that it begins with. */
   context?: string
 }
@@ -245,34 +207,26 @@ export interface NewProject {
 /** `contextSaved` is null without a context. A project whose context was refused is there all the same. */
 export async function createProject(
   host: PlatformHost,
-  { name, goal, repository, context = '' }: NewProject,
+  { name, goal, context = '' }: NewProject,
   operationKey: OperationKey = newOperationKey(),
-  options?: Account,
 ) {
   const body = read(CreateBody, {
     ...{ name, operationKey },
     ...(goal?.trim() && { description: goal }),
-    ...(repository && { defaultRepoProvider: repository.provider, defaultRepo: repository.repo }),
-    ...(repository?.branch && { defaultBranch: repository.branch }),
   })
   const hasContext = context.trim() !== ''
-  if (!body || (hasContext && !read(NoteBody, { content: context }))) return invalidRefusal
-  const made = await platformCall(host, 'POST', all, One, { ...options, body, operationKey })
+  if (!body || (hasContext && read(NoteText, context) === null)) return invalidRefusal
+  const made = await platformCall(host, 'POST', all, One, { body, operationKey })
   if (!made.ok) return made
   const { project } = made.value
-  const contextSaved = hasContext ? (await addProjectNote(host, project.id, { content: context }, options)).ok : null
+  const contextSaved = hasContext ? (await addProjectNote(host, project.id, context)).ok : null
   return { ok: true, value: { project, contextSaved } } as const
 }
 
-export async function updateProject(
-  host: PlatformHost,
-  id: string,
-  changes: z.input<typeof ChangeBody>,
-  options?: Account,
-) {
+export async function updateProject(host: PlatformHost, id: string, changes: z.input<typeof ChangeBody>) {
   const body = read(ChangeBody, changes)
   if (!body) return invalidRefusal
-  const answer = await platformCall(host, 'PATCH', projectPath(id), One, { ...options, body })
+  const answer = await platformCall(host, 'PATCH', projectPath(id), One, { body })
   return answer.ok ? ({ ok: true, value: answer.value.project } as const) : answer
 }
 
@@ -286,13 +240,12 @@ export async function saveProjectInstructions(
   host: PlatformHost,
   { project: { id, updatedAt } }: Pick<ProjectDetail, 'project'>,
   instructions: string,
-  options?: Account,
 ): Promise<SavedInstructions> {
   const version = updatedAt === null ? {} : { expectedUpdatedAt: updatedAt }
-  const saved = await updateProject(host, id, { instructions, ...version }, options)
+  const saved = await updateProject(host, id, { instructions, ...version })
   if (saved.ok) return { kind: 'saved', project: saved.value }
   const { refusal } = saved
-  const latest = refusal.status === 409 ? await loadProject(host, id, options) : null
+  const latest = refusal.status === 409 ? await loadProject(host, id) : null
   if (!latest?.ok) return { kind: 'refused', refusal }
   const { project } = latest.value
   // They were saved before, and only the answer was lost.

@@ -5,7 +5,7 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
-import type { PlatformHost } from '#renderer/foundation/cloud/call.ts'
+import { asAccount, type PlatformHost } from '#renderer/foundation/cloud/call.ts'
 import { listProjectInvitations, listProjects, type ProjectRole } from '#renderer/foundation/cloud/projects.ts'
 import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { latest } from '#renderer/foundation/latest.ts'
@@ -36,8 +36,8 @@ const begin = latest()
 export async function refreshAccountProjects(host: PlatformHost, person: string): Promise<void> {
   const isLatest = begin()
   if (store.getState().person !== person) store.setState({ ...nothing, person })
-  const account = { accountId: person }
-  const [own, invited] = await Promise.all([listProjects(host, account), listProjectInvitations(host, account)])
+  const asked = asAccount(host, person)
+  const [own, invited] = await Promise.all([listProjects(asked), listProjectInvitations(asked)])
   if (!isLatest()) return
   if (!own.ok) return store.setState({ hasFailed: true })
   const ids = new Set(own.value.map(({ id }) => id))

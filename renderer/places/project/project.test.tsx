@@ -232,7 +232,7 @@ it('changes no chat that was changed elsewhere, and drops one that is gone, with
 })
 
 test('a new project is sent only when all of it can be taken, and is there though its context isn’t', async () => {
-  const made = { project: { id, name: 'Harbour', threadCount: -3 } }
+  const made = { project: { id, name: 'Harbour' } }
   const fake = createFakeHost((_, line) => (line.endsWith('/notes') ? lost : ok(made)))
   const wrong = [
     ...[{ name: ' ' }, { name: 'n'.repeat(81) }, { name: 'n', goal: 'g'.repeat(281) }],
@@ -242,19 +242,11 @@ test('a new project is sent only when all of it can be taken, and is there thoug
     expect(await createProject(fake.host, one)).toMatchObject({ ok: false, refusal: { code: 'invalid' } })
   }
   expect(fake.sent).toEqual([])
-  const given = {
-    name: ` ${'n'.repeat(80)} `,
-    goal: ' ',
-    context: 'Deep',
-    repository: { provider: 'github', repo: 'a/b' },
-  }
+  const given = { name: ` ${'n'.repeat(80)} `, goal: ' ', context: 'Deep' }
   const answer = await createProject(fake.host, given, 'operation-one')
-  expect(answer).toMatchObject({ value: { contextSaved: false, project: { threadCount: 0, defaultMode: 'chat' } } })
-  expect(fake.sent[0]).toMatchObject({
-    operationKey: 'operation-one',
-    body: { name: 'n'.repeat(80), operationKey: 'operation-one', defaultRepoProvider: 'github', defaultRepo: 'a/b' },
-  })
-  expect(fake.sent[0]!.body).not.toHaveProperty('description')
+  expect(answer).toMatchObject({ value: { contextSaved: false, project: { id } } })
+  expect(fake.sent[0]).toMatchObject({ operationKey: 'operation-one' })
+  expect(fake.sent[0]!.body).toEqual({ name: 'n'.repeat(80), operationKey: 'operation-one' })
 })
 
 test('one bad note costs nobody the others, and a role that isn’t known the whole project', async () => {

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { asPerson, type PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
+import { asAccount, type PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
 import {
   listProjectFiles,
   listProjectPrograms,
@@ -33,14 +33,14 @@ export function useProjectDetail(id: string, person: string) {
 
   const reload = useCallback(async () => {
     const isLatest = begin()
-    const account = asPerson(person)
-    const read = await loadProject(api, id, account)
+    const host = asAccount(api, person)
+    const read = await loadProject(host, id)
     if (!isLatest()) return
     if (!read.ok) return setState({ kind: 'blocked', refusal: read.refusal })
     const [people, files, programs] = await Promise.all([
-      loadProjectPeople(api, id, account),
-      listProjectFiles(api, id, account),
-      read.value.role === 'owner' ? listProjectPrograms(api, id, account) : null,
+      loadProjectPeople(host, id),
+      listProjectFiles(host, id),
+      read.value.role === 'owner' ? listProjectPrograms(host, id) : null,
     ])
     if (!isLatest()) return
     setState({

@@ -1,5 +1,5 @@
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
-import { asPerson, type PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
+import { asAccount, type PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
 import { createProject, PROJECT_NOTE_MAX } from '#renderer/foundation/cloud/projects.ts'
 import { refreshAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
@@ -49,7 +49,7 @@ export function CreateAccountProjectDialog({ person, onClose }: { person: string
     const isWaiting = waiting()
     setCreating(true)
     setProblem(null)
-    const made = await createProject(api, words, key, asPerson(person))
+    const made = await createProject(asAccount(api, person), words, key)
     setCreating(false)
     if (!made.ok) return setProblem(refusalText(made.refusal))
     const { project, contextSaved } = made.value

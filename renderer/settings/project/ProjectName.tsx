@@ -1,5 +1,5 @@
 import { type FormEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
-import { asPerson } from '#renderer/foundation/cloud/call.ts'
+import { asAccount } from '#renderer/foundation/cloud/call.ts'
 import { updateProject } from '#renderer/foundation/cloud/projects.ts'
 import { refreshAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
 import { renameLocalProject } from '#renderer/foundation/projects/localProjects.ts'
@@ -45,7 +45,7 @@ export function ProjectName({ project: { id, name, kind, isOwn } }: { project: S
     else if (next && next !== name) {
       if (isSaving) return
       setSaving(true)
-      const saved = await updateProject(api, id, { name: next }, asPerson(person))
+      const saved = await updateProject(asAccount(api, person), id, { name: next })
       setSaving(false)
       if (!saved.ok) return void toasts.add({ title: saved.refusal.message ?? translate('settings.not_saved') })
       void refreshAccountProjects(api, person)

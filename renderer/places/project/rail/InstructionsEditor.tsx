@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react'
-import { asPerson } from '#renderer/foundation/cloud/call.ts'
+import { asAccount } from '#renderer/foundation/cloud/call.ts'
 import {
   PROJECT_INSTRUCTIONS_MAX,
   type ProjectDetail,
@@ -102,7 +102,7 @@ function Editor({ detail, person, onDetail, edit, takesFocus, write, goOnFrom, e
     if (isSaving) return
     setSaving(true)
     const begun = { project: { ...detail.project, updatedAt: since } }
-    const saved = await saveProjectInstructions(api, begun, text, asPerson(person))
+    const saved = await saveProjectInstructions(asAccount(api, person), begun, text)
     setSaving(false)
     if (saved.kind === 'saved') {
       onDetail((now) => ({ ...now, project: saved.project }))
