@@ -5,6 +5,7 @@ import type { VuzezJob } from '#core/vuzez/job.ts'
 import { type DebounceMemory, debounceVuzezJobs } from '#renderer/foundation/persona/debounce.ts'
 import { holdVuzezLook, presentVuzezLook, type VuzezHold } from '#renderer/foundation/persona/hold.ts'
 import type { VuzezLook } from '#renderer/foundation/persona/look.ts'
+import { getLocale } from '#renderer/foundation/texts/texts.ts'
 import type { TurnSignal } from '#renderer/foundation/thread/types.ts'
 
 export type ShownVuzez = VuzezLook & { signal: TurnSignal }
@@ -29,11 +30,15 @@ export function createVuzezStatusStore(clock: Clock = systemClock) {
   let hold: VuzezHold | null = null
   let shown: ShownVuzez | null = null
   let lastText = ''
+  let spoken = getLocale()
   let cancel: Off = () => {}
 
   function run(isElsewhere: boolean) {
     if (!input) return
     const now = clock.elapsed()
+    // What it said in another language isn't held.
+    if (spoken !== getLocale()) hold = null
+    spoken = getLocale()
     const { jobs, wakeAt: jobsAt } = debounceVuzezJobs(memory, input.jobs, now)
     const look = input.compose(jobs)
     const { hold: next, wakeAt: lookAt } = holdVuzezLook(hold, look, now, isElsewhere, settled)
