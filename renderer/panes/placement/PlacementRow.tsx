@@ -2,7 +2,6 @@
 import { type ReactNode, useState } from 'react'
 import type { Placement } from '#core/engine/placements.ts'
 import { environmentRowState } from '#renderer/foundation/cloud/board.ts'
-import type { CloudEnvironment } from '#renderer/foundation/cloud/environmentRecords.ts'
 import { useCloudLaunchClosed, useComputers, usePlaces } from '#renderer/foundation/cloud/stores.ts'
 import { heatWord } from '#renderer/foundation/cloud/words.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
@@ -12,15 +11,12 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CloudIcon, MonitorIcon, FolderIcon } from '#renderer/kit/icons/icons.ts'
 import { StatusLine } from '#renderer/kit/styled/status/StatusLine.tsx'
 import { hasEnvironmentsSheet, openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { canTake, closeMoveSheet, openMoveSheet, useMoveSheet } from './moveSheet.ts'
 import { PlacementSheet } from './PlacementSheet.tsx'
 import styles from './placement.module.css'
 import { useMoves } from './useMoves.ts'
 
 const nameOf = (path: string) => path.split(/[\\/]/).filter(Boolean).at(-1) ?? path
-
-/** Those that have room for one more conversation, or have one already. */
-const canTake = ({ canSave, computerId, lifecycle }: CloudEnvironment) =>
-  (canSave || computerId !== null) && lifecycle?.deletionPending !== true
 
 interface PlacementRowProps {
   threadId: string | null
@@ -33,12 +29,18 @@ interface PlacementRowProps {
 export function PlacementRow({ threadId, shared, children }: PlacementRowProps): ReactNode {
   const placement = useMoves(threadId)
   const [anchor, setAnchor] = useState<HTMLButtonElement | null>(null)
-  const [isOpen, setOpen] = useState(false)
   const isAway = placement !== null && placement.state !== 'home'
+  const to = isAway ? 'this-mac' : 'cloud'
+  const isOpen = useMoveSheet(threadId) === to
   const canMove = threadId !== null && !shared && placement?.shared !== true
 
-  const sheet = { open: isOpen, onOpenChange: setOpen, anchor }
-  const button = (kind: 'continue' | 'back', text: string, press = () => setOpen(true)) => (
+  const open = () => void (threadId !== null && openMoveSheet(threadId, to))
+  const sheet = {
+    open: isOpen && anchor !== null,
+    onOpenChange: (next: boolean) => (next ? open() : closeMoveSheet()),
+    anchor,
+  }
+  const button = (kind: 'continue' | 'back', text: string, press = open) => (
     <Button
       ref={setAnchor}
       variant="ghost"

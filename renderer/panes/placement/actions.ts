@@ -1,30 +1,15 @@
 import { placementOf } from '#renderer/foundation/cloud/placement.ts'
 import { getPlacesSnapshot } from '#renderer/foundation/cloud/stores.ts'
 import type { Action, CommandContext } from '#renderer/shell/actions/types.ts'
+import { openEnvironmentsSheet } from '#renderer/shell/stores/environmentsSheet.ts'
+import { canTake, openMoveSheet } from './moveSheet.ts'
 
-const find = (what: string) => document.querySelector<HTMLElement>(what)
-
-/** What isn't there after so many frames won't come. */
-const mostFrames = 120
-
-const nextFrame = () => new Promise(requestAnimationFrame)
-
-async function appears(what: string) {
-  for (let frame = 0; frame < mostFrames && !find(what); frame++) await nextFrame()
-  return find(what)
-}
-
-/** Presses the button of the row that the overview shows. */
-async function press({ openPane }: CommandContext, which: 'continue' | 'back') {
+/** The overview has the row that shows the sheet. */
+function ask({ conversation, openPane }: CommandContext, to: 'cloud' | 'this-mac') {
+  if (!conversation) return
+  if (to === 'cloud' && !getPlacesSnapshot().cloud?.some(canTake)) return openEnvironmentsSheet('new')
   openPane('overview')
-  const section = await appears('[data-overview-section="environment"] h2 > button')
-  if (section?.ariaExpanded === 'false') section.click()
-  const button = `[data-placement="${which}"]`
-  await appears(button)
-  // In a narrow window the panel takes the focus once it is open, and that closes what has opened before.
-  await nextFrame()
-  await nextFrame()
-  find(button)?.click()
+  openMoveSheet(conversation.id, to)
 }
 
 /** What the cloud has is there, whether or not the overview has asked about it. */
@@ -50,7 +35,7 @@ export const placementActions: readonly Action<'app'>[] = [
       placed(context)?.state !== 'moved' &&
       context.signedIn &&
       getPlacesSnapshot().placement,
-    run: (context) => press(context, 'continue'),
+    run: (context) => ask(context, 'cloud'),
   },
   {
     on: ['app'],
@@ -58,6 +43,6 @@ export const placementActions: readonly Action<'app'>[] = [
     label: 'placement.action.back',
     group: 1,
     when: canComeBack,
-    run: (context) => press(context, 'back'),
+    run: (context) => ask(context, 'this-mac'),
   },
 ]

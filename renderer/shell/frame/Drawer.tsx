@@ -81,7 +81,9 @@ function useDrawerFocus(drawer: RefObject<HTMLElement | null>, side: Side) {
     const remembered = origin.current
     const frame = requestAnimationFrame(() => {
       const element = drawer.current
-      if (!element || element.contains(document.activeElement)) return
+      const now = focusedElement()
+      // What has opened together with it may want it for itself.
+      if (!element || element.contains(now) || (now && now !== remembered && !now.closest('[inert]'))) return
       const first = preferred.flatMap((selector) => all(selector, element))
       ;[...first, ...focusableElements(element), element].some((one) => giveFocus(one))
     })

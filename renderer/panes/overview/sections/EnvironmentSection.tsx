@@ -8,6 +8,7 @@ import { useThreadFolder } from '#renderer/foundation/state/useThreadFolder.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CloudIcon, FolderIcon } from '#renderer/kit/icons/icons.ts'
+import { useMoveSheet } from '#renderer/panes/placement/moveSheet.ts'
 import { PlacementRow } from '#renderer/panes/placement/PlacementRow.tsx'
 import { useCloudEnvironments, useComputers } from '#renderer/sidebar/slots.ts'
 import { OverviewSection } from './OverviewSection.tsx'
@@ -19,6 +20,7 @@ const folderName = (path: string) => path.split(/[\\/]/).filter(Boolean).at(-1) 
 export function EnvironmentSection({ threadId = null }: { threadId?: string | null }): ReactNode {
   const folder = useThreadFolder(threadId)
   const hasComeBack = useKnownPlacement(threadId)?.state === 'home'
+  const isSought = useMoveSheet(threadId) !== null
   if (!folder) return null
   const name = folderName(folder)
   return (
@@ -27,6 +29,7 @@ export function EnvironmentSection({ threadId = null }: { threadId?: string | nu
       title={translate('overview.environment')}
       // Whoever has just brought it back wants to know where it is now.
       startsOpen={hasComeBack}
+      sought={isSought}
       asideFolded={<bdi className="cut">{name}</bdi>}
     >
       <div title={folder} className={styles.row}>
@@ -53,12 +56,14 @@ export function CloudEnvironmentSection(): ReactNode {
   const label = useEnvironmentLabel()
   const id = useConversationPart(({ id }) => id)
   const isShared = useConversationPart(({ meta }) => Boolean(meta.membershipRevision))
+  const isSought = useMoveSheet(id) !== null
   if (!label) return null
   return (
     <OverviewSection
       id="environment"
       title={translate('overview.environment')}
       startsOpen
+      sought={isSought}
       asideFolded={<bdi className="cut">{label}</bdi>}
     >
       <PlacementRow threadId={id} shared={isShared !== false}>

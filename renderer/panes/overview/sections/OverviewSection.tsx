@@ -1,5 +1,5 @@
 /** One block of the overview: a heading that opens its body, or leads to a fuller view, or just stands there. */
-import { createContext, type ReactNode, use, useId, useState } from 'react'
+import { createContext, type ReactNode, use, useEffect, useId, useState } from 'react'
 import { ChevronRightIcon } from '#renderer/kit/icons/icons.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import styles from './sections.module.css'
@@ -28,6 +28,8 @@ interface OverviewSectionProps {
   asideFolded?: ReactNode
   /** Without: it can't be folded. */
   startsOpen?: boolean
+  /** Something in it is asked for: that opens it, as the person would. */
+  sought?: boolean
   /** Leads to the fuller view. */
   onOpenPane?: (() => void) | null | undefined
   children?: ReactNode
@@ -40,6 +42,7 @@ export function OverviewSection({
   aside,
   asideFolded = aside,
   startsOpen,
+  sought = false,
   onOpenPane,
   children,
 }: OverviewSectionProps): ReactNode {
@@ -47,6 +50,9 @@ export function OverviewSection({
   const [heading, body] = [useId(), useId()]
   const canFold = startsOpen !== undefined
   const isOpen = canFold ? (opened[id] ?? startsOpen) : true
+  useEffect(() => {
+    if (sought && !isOpen) toggle(id, true)
+  }, [sought, isOpen, toggle, id])
   const press = canFold ? () => toggle(id, !isOpen) : onOpenPane
   const shownAside = isOpen ? aside : asideFolded
   const words = (
