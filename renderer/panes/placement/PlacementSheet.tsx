@@ -37,7 +37,7 @@ export function PlacementSheet({ open, onOpenChange, anchor, ...about }: Placeme
         align="end"
         sideOffset={12}
         collisionPadding={16}
-        data-placement-sheet={sheet.to}
+        data-placement-sheet={about.to}
       >
         {open && <Content {...about} onClose={() => onOpenChange(false)} />}
       </PopoverContentPart>
