@@ -178,7 +178,7 @@ it('marks all as read', async () => {
   await button('Organize sessions').click()
   await choose('Mark all as read')
   await expect.poll(() => world.fake.asked('/read').map(({ path }) => path)).toEqual(['/v1/threads/b/read'])
-  expect(row('b').dataset.fresh).toBeUndefined()
+  await expect.poll(() => row('b').dataset.fresh).toBeUndefined()
 })
 
 it('shows as read what is open before the person’s eyes, though the Engine doesn’t know yet', async () => {
