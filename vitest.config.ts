@@ -121,7 +121,7 @@ export default defineConfig({
         test: {
           name: 'pages',
           ...patience,
-          setupFiles: [...patience.setupFiles, './scripts/setup/cleanStorage.ts'],
+          setupFiles: [...patience.setupFiles, './scripts/setup/cleanStorage.ts', './scripts/setup/quickExits.ts'],
           retry,
           // Pointers rest and tooltips wait in them: not beside tests that take the whole processor.
           sequence: { groupOrder: 1 },

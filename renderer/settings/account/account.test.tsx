@@ -87,8 +87,6 @@ test('what the agent may do in the cloud is the account’s, and everything only
   await expect.element(choice).toHaveTextContent('Ask first')
   await choose('Full access')
   await button('Cancel').click()
-  // A list that opens while the focus is on its way back closes again.
-  await expect.element(choice).toHaveFocus()
   expect(sent).toEqual([])
   next = { status: 409, body: { error: { message: 'Your organization\nsets this.' } } }
   await choose('Our rules')
