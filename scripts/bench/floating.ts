@@ -50,7 +50,10 @@ export async function measureFloating(display: string): Promise<Figure[]> {
 
     const taken = { ordinary: [] as number[], first: [] as number[], again: [] as number[] }
     for (let round = 0; round <= rounds; round++) {
+      // The other program's new window may take the keys only now.
+      await program.use()
       await main.bringToFront()
+      await until('the program has the keys', async () => !(await program.hasFocus()))
       const before = application.pages()
       const added = () => application.pages().find((page) => !before.includes(page))
       const ordinary = await letters(() => program.press(control, shift, 'N'), added)
