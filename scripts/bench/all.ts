@@ -16,6 +16,7 @@ import { measureFileSearch } from './fileSearch.ts'
 import { measureFinding } from './finding.ts'
 import { measureFloating } from './floating.ts'
 import { measureIdle } from './idle.ts'
+import { measureLanguages } from './languages.ts'
 import { measureLists } from './list.ts'
 import { measureDrawings, measureMarkdown } from './markdown.ts'
 import { measureMenu } from './menu.ts'
@@ -38,6 +39,7 @@ import { measureView } from './view.ts'
 const display = await virtualDisplay()
 const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['start', () => measureStart(display.name)],
+  ['languages', () => measureLanguages(display.name)],
   ['shell', measureBridge],
   ['application', () => measureApplication(display.name)],
   ['page-bridge', measurePageBridge],

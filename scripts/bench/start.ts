@@ -32,13 +32,7 @@ export async function measureStart(display: string, rounds = 7): Promise<Figure[
         '--disable-sync',
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ])
-      const whole = await timeToPaint(
-        application,
-        display,
-        process.execPath,
-        [host, application.folder],
-        'composer-takes-keys',
-      )
+      const whole = await timeToStart(application, display)
       if (round === 0) continue
       browsers.push(alone.painted)
       ours.push(whole.painted)
@@ -55,6 +49,10 @@ export async function measureStart(display: string, rounds = 7): Promise<Figure[
     { what: 'that is, times the browser alone', value: median(ready) / median(browsers), most: 2.5, unit: '×' },
   ]
 }
+
+/** Milliseconds until the application shows its first picture, and until its composer takes keys. */
+export const timeToStart = (place: Place, display: string) =>
+  timeToPaint(place, display, process.execPath, [host, place.folder], 'composer-takes-keys')
 
 /** Milliseconds from the start of a program to the first picture of its page, and to a mark, as the browser noted them. */
 async function timeToPaint(place: Place, display: string, program: string, given: string[], mark?: string) {
