@@ -28,25 +28,26 @@ export async function checkComputerUseReadiness(needs: ReadinessNeeds): Promise<
   const more = runtime === null ? [] : [joinOn(system)(runtime, 'bin')]
   const has = (...names: string[]) =>
     names.some((name) => findExecutableOnPath(name, environment, system, more, isProgram) !== null)
-  const check = (id: string, isReady: boolean, detail: string, otherwise: Check['status'] = 'missing'): Check =>
-    isReady ? { id, status: 'ready', detail: null } : { id, status: otherwise, detail }
-  const first = [
-    ...(runtime === null ? [check('runtime', false, 'computer-use runtime unavailable')] : []),
-    check('node', has('node'), 'the interpreter node is required'),
-  ]
+  const check = (
+    id: string,
+    isReady: boolean,
+    detail: Check['detail'] = null,
+    otherwise: Check['status'] = 'missing',
+  ) => (isReady ? ({ id, status: 'ready', detail: null } as const) : { id, status: otherwise, detail })
+  const first = [...(runtime === null ? [check('runtime', false)] : []), check('node', has('node'))]
   switch (system) {
     case 'linux': {
       // There a program sees and reaches only some of the windows, even when DISPLAY is set too.
       const isWayland = isSet(environment.WAYLAND_DISPLAY) || environment.XDG_SESSION_TYPE === 'wayland'
       const hasDisplay = !isWayland && isSet(environment.DISPLAY)
-      const why = isWayland ? 'Wayland lets no program use others; sign in with X11' : 'DISPLAY not set'
+      const why = isWayland ? 'wayland' : 'no_display'
       return {
         ...{ platform: 'linux', available: runtime !== null && hasDisplay, permissions: notApplicable },
         checks: [
           ...first,
           // Screen, mouse and keyboard are all reached through it.
           ...['display', 'input', 'screenshot'].map((id) => check(id, hasDisplay, why)),
-          check('atspi', has('python3', 'gdbus'), 'python3 or gdbus recommended', 'optional'),
+          check('atspi', has('python3', 'gdbus'), 'no_inspector', 'optional'),
         ],
       }
     }
@@ -56,18 +57,18 @@ export async function checkComputerUseReadiness(needs: ReadinessNeeds): Promise<
       return {
         ...{ platform: 'darwin', available: runtime !== null },
         permissions: permissions ?? { accessibility: 'unknown', screenRecording: 'unknown' },
-        checks: [...first, check('helper', isThere, 'accessibility helper unavailable')],
+        checks: [...first, check('helper', isThere)],
       }
     }
     case 'win32':
       return {
         ...{ platform: 'win32', available: runtime !== null, permissions: notApplicable },
-        checks: [...first, check('powershell', has('powershell', 'pwsh'), 'PowerShell required')],
+        checks: [...first, check('powershell', has('powershell', 'pwsh'))],
       }
     default:
       return {
         ...{ platform: 'other', available: false, permissions: notApplicable },
-        checks: [check('platform', false, 'unsupported platform')],
+        checks: [check('platform', false)],
       }
   }
 }

@@ -2,11 +2,13 @@ import { readFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
+import { HOST_CATALOG } from '#main/texts/english.ts'
 import { isAuthorizationUrl, isSafeReturnPath, urlToOpen } from './attempt.ts'
 import { listenForCallback } from './callback.ts'
 import { callbackPage, callbackPageCopy } from './callbackPage.ts'
 import { deviceName } from './signIn.ts'
 
+const copy = callbackPageCopy({ currentLocale: () => 'en', hostTranslate: (key) => HOST_CATALOG[key] })
 const secret = (letter: string) => letter.repeat(43)
 const secrets = { attemptId: secret('a'), state: secret('s'), nonce: secret('n') }
 const query = (more: Record<string, string> = {}) =>
@@ -24,7 +26,6 @@ async function send(address: string, line: string, hosts: string[]) {
 test('only the very visit that is waited for is taken, and only once', async () => {
   const arrived: string[] = []
   let waiting = false
-  const copy = callbackPageCopy('en')
   const callback = await listenForCallback({
     ...{ secrets, copy, isWaiting: () => waiting },
     arrived: (code) => arrived.push(code),
@@ -124,9 +125,7 @@ test.each([
   expect(deviceName(environment, system, host)).toBe(name)
 })
 
-test('the last page speaks the person’s language, in the colours of the application', () => {
-  expect(callbackPageCopy('zh-Hans').title).toBe('你已登录')
-  expect(callbackPageCopy('zh-Hant').title).toBe('You’re signed in')
+test('the last page holds its words as they are, in the colours of the application', () => {
   const shown = callbackPage({ lang: 'en', tabTitle: '<a>', title: `"'&`, body: 'b', refused: '' })
   expect(shown).toContain('<title>&#60;a&#62;</title>')
   expect(shown).toContain('<h1>&#34;&#39;&#38;</h1>')
@@ -136,7 +135,7 @@ test('the last page speaks the person’s language, in the colours of the applic
 
 test('whoever sends half a request is cut off after five seconds', async () => {
   const callback = await listenForCallback({
-    ...{ secrets, copy: callbackPageCopy('en'), isWaiting: () => true },
+    ...{ secrets, copy, isWaiting: () => true },
     arrived: () => {},
   })
   onTestFinished(callback.close)

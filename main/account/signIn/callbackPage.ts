@@ -1,5 +1,7 @@
 /** What the browser shows once the person has signed in. It may load nothing, so all it looks like stands inside it. */
-import type { HostLocale } from '#main/texts/texts.ts'
+import type { HostTexts } from '#main/texts/texts.ts'
+
+export type SignInTexts = Pick<HostTexts, 'hostTranslate' | 'currentLocale'>
 
 export interface CallbackPageCopy {
   lang: string
@@ -10,23 +12,13 @@ export interface CallbackPageCopy {
   refused: string
 }
 
-const english: CallbackPageCopy = {
-  lang: 'en',
-  tabTitle: 'Signed in to Ridavuz',
-  title: 'You’re signed in',
-  body: 'Go back to the Ridavuz app. You can close this tab.',
-  refused: 'This sign-in link isn’t the one Ridavuz is waiting for. Start again from the Ridavuz app.',
-}
-
-const chinese: CallbackPageCopy = {
-  lang: 'zh-Hans',
-  tabTitle: '已登录 Ridavuz',
-  title: '你已登录',
-  body: '请返回 Ridavuz 应用。你可以关闭此标签页。',
-  refused: '此登录链接不是 Ridavuz 正在等待的那个。请从 Ridavuz 应用重新开始。',
-}
-
-export const callbackPageCopy = (locale: HostLocale) => (locale === 'zh-Hans' ? chinese : english)
+export const callbackPageCopy = ({ currentLocale, hostTranslate }: SignInTexts): CallbackPageCopy => ({
+  lang: currentLocale(),
+  tabTitle: hostTranslate('signin.back.tab'),
+  title: hostTranslate('signin.back.title'),
+  body: hostTranslate('signin.back.line'),
+  refused: hostTranslate('signin.back.refused'),
+})
 
 const escaped = (text: string) => text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 

@@ -8,14 +8,13 @@ import type { Shell } from '#desktop/shell.ts'
 import type { SignInResult } from '#main/bridge/signIn.ts'
 import type { EngineSupervisor } from '#main/engine/engine.ts'
 import type { Environment } from '#main/run/run.ts'
-import type { HostTexts } from '#main/texts/texts.ts'
 import { safeExternalUrl } from '#main/web/addresses.ts'
 import type { Ask } from '#main/engine/ask.ts'
 import { type AccountConnection, AccountConnectionError } from '#main/account/connection.ts'
 import type { HeldSecrets } from '#main/account/held.ts'
 import { type AccountStatus, PlatformAuthBundle } from '#main/account/records.ts'
 import { type DesktopSignIn, SignInExchangeError, startDesktopSignIn, urlToOpen } from './attempt.ts'
-import { callbackPageCopy } from './callbackPage.ts'
+import { callbackPageCopy, type SignInTexts } from './callbackPage.ts'
 
 export interface SignInNeeds {
   shell: { outside: Pick<Shell['outside'], 'openUrl'> }
@@ -28,7 +27,7 @@ export interface SignInNeeds {
   packaged: boolean
   /** The platform; null without one. */
   api: URL | null
-  texts: Pick<HostTexts, 'hostTranslate' | 'currentLocale'>
+  texts: SignInTexts
   held: HeldSecrets
   logError(context: string, error: unknown): void
   accountConnectionFor(engine: EngineSupervisor | null): AccountConnection | null
@@ -126,7 +125,7 @@ export function createSignIns(needs: SignInNeeds) {
       if (running !== mine) return giveUp('cancelled')
       attempt = await startDesktopSignIn({
         ...{ api, ask, clock, random: needs.random, hold, platform },
-        copy: callbackPageCopy(texts.currentLocale()),
+        copy: callbackPageCopy(texts),
         deviceName: deviceName(needs.environment, needs.system),
       })
     } catch (error) {

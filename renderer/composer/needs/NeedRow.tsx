@@ -66,7 +66,7 @@ export function NeedRow({ item, setting, replies, onJump }: NeedRowProps): React
           {detail}
         </p>
       )}
-      {kind === 'approval' && resolutionText !== detail && <p>{resolutionText}</p>}
+      {resolutionText && resolutionText !== detail && <p>{resolutionText}</p>}
       {!addressed && <Ways {...{ item, setting, replies, isOthers, onJump }} />}
       {!addressed && kind === 'question' && <ReplyForm item={item} replies={replies} />}
       {problem && <Notice tone="error">{problem.message}</Notice>}

@@ -14,7 +14,9 @@ export function MaintenanceCard({ card }: { card: Card }): ReactNode {
   useLocale()
   const { kind, environmentName, summary, command, exitCode, output, missingTools, staleLockfiles } = card
   const [isOpen, setOpen] = useState(false)
-  const name = translate('vuzez_card.maintenance', { name: environmentName })
+  const name = environmentName
+    ? translate('vuzez_card.maintenance', { name: environmentName })
+    : translate('vuzez_card.maintenance_unnamed')
   const lists = [
     missingTools.length > 0 && translate('vuzez_card.missing_tools', { list: missingTools.join(', ') }),
     staleLockfiles.length > 0 && translate('vuzez_card.stale_locks', { list: staleLockfiles.join(', ') }),
@@ -31,7 +33,7 @@ export function MaintenanceCard({ card }: { card: Card }): ReactNode {
       }
     >
       <StatusLine state="needs-you" word={translate('overview.attention')} />
-      <p>{summary}</p>
+      {summary && <p>{summary}</p>}
       {command && <code>{command}</code>}
       {lists.map((line) => line && <p key={line}>{line}</p>)}
       {isOpen && (

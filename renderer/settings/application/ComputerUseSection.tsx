@@ -214,7 +214,7 @@ function ReadinessRow({ state, busy, run, recheck }: GroupProps) {
               key={check.id}
               mark={check.status}
               name={nameOf(check.id)}
-              detail={check.detail}
+              detail={check.detail && translate(`computer_use.readiness.why.${check.detail}`)}
               word={translate(`computer_use.readiness.${check.status}`)}
               action={
                 isMac &&
@@ -247,7 +247,7 @@ const Check = ({ mark, name, word, detail, action }: CheckProps) => (
     {mark === 'ready' ? <StateGlyph state="ready" size={12} /> : <i aria-hidden className={styles[mark]} />}
     <span>
       {name}
-      {detail && <small>{detail.charAt(0).toUpperCase() + detail.slice(1)}</small>}
+      {detail && <small>{detail}</small>}
     </span>
     <span className={styles.word}>{word}</span>
     {action}

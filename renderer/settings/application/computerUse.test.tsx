@@ -46,7 +46,7 @@ test('an agent in control can be paused, resumed and stopped, also when it has n
   expect(asked).toEqual(['pause', 'resume'])
 })
 
-const input = { id: 'input', status: 'missing', detail: 'xdotool required' } as const
+const input = { id: 'input', status: 'missing', detail: 'no_display' } as const
 const ready = { id: 'node', status: 'ready', detail: null } as const
 const helper = { id: 'helper', status: 'missing', detail: null } as const
 
@@ -54,7 +54,10 @@ test('Linux tells all that it needs', async () => {
   open({ checks: [ready, input] })
   await expect
     .poll(checks)
-    .toEqual(['Script runtime (Node.js): Ready', 'Input automation toolXdotool required: Missing'])
+    .toEqual([
+      'Script runtime (Node.js): Ready',
+      'Input automation toolRidavuz was started without a display.: Missing',
+    ])
 })
 
 test('a Mac tells what is missing, and leads to its own settings', async () => {

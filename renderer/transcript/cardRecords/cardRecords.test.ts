@@ -26,7 +26,7 @@ describe('the card of a call', () => {
     [
       'a pull that failed',
       call('exec_shell', { command: 'git pull' }, failed('', { detail: 'exited with code 128' })),
-      { environmentName: 'Workspace', summary: '"git pull" failed (exit code 128).', exitCode: 128 },
+      { environmentName: '', summary: '', command: 'git pull', exitCode: 128 },
     ],
     [
       'a setup that failed',
@@ -49,7 +49,7 @@ describe('the card of a call', () => {
     [
       'a check without a summary',
       asking({ vuzez_card: 'environment_preflight', exit_code: '-2' }),
-      { summary: 'Maintenance for Workspace returned exit code -2.' },
+      { environmentName: '', summary: '', exitCode: -2 },
     ],
     ['a check with nothing to say', asking({ kind: 'maintenance_warning' }), null],
     [
@@ -116,8 +116,8 @@ test('the inbox has what is open first, each pull request once, and nothing that
     { id: 'approval:b', detail: 'use [redacted]', canApprove: true, resolutionText: null },
     { id: 'approval:c', detail: 'a.ts' },
     { id: 'question:q', detail: 'Recommended: This' },
-    { id: 'approval:a', canApprove: false, resolutionText: 'Addressed' },
-    { id: 'pr:p', resolutionText: 'Reviewed' },
+    { id: 'approval:a', canApprove: false },
+    { id: 'pr:p' },
   ])
 })
 

@@ -16,6 +16,7 @@ export interface ConnectionCard {
 
 export interface MaintenanceCard {
   kind: 'maintenance_warning'
+  /** It and the summary are empty where nobody says them. */
   environmentName: string
   missingTools: string[]
   staleLockfiles: string[]

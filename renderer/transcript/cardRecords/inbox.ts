@@ -1,5 +1,6 @@
 /** Everything that waits for the person in one list, what is still open first. */
 import { redactSecretsUpper } from '#core/secrets/redact.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { approvalSubject } from '#renderer/transcript/approvals/approvalTexts.ts'
 
@@ -12,6 +13,7 @@ export interface AttentionItem {
   detail: string | null
   sessionTitle: string | null
   addressed: boolean
+  /** What became of an approval, once it is addressed. */
   resolutionText: string | null
   canApprove?: boolean
   recommendedOption?: string
@@ -28,7 +30,6 @@ export interface InboxQuestion {
   detail?: Text
   recommendedOption?: Text
   options?: readonly string[]
-  resolution?: Text
 }
 
 export interface InboxSources {
@@ -42,13 +43,13 @@ export interface InboxSources {
   addressedIds?: ReadonlySet<string>
 }
 
-/** What differs from kind to kind. `resolution` is said once it is addressed. */
+/** What differs from kind to kind. */
 interface Facts {
   title: string
   detail?: Text | undefined
   sessionTitle?: Text | undefined
   isDone: boolean | undefined
-  resolution?: Text | undefined
+  resolution?: Text
 }
 
 const shown = (text: Text | undefined) => (text ? redactSecretsUpper(text) : null)
@@ -68,7 +69,7 @@ export function buildAttentionInbox(sources: InboxSources): AttentionItem[] {
       detail: shown(facts.detail),
       sessionTitle: shown(facts.sessionTitle),
       addressed,
-      resolutionText: addressed ? (shown(facts.resolution) ?? 'Addressed') : null,
+      resolutionText: addressed ? shown(facts.resolution) : null,
     }
   }
 
@@ -81,9 +82,10 @@ export function buildAttentionInbox(sources: InboxSources): AttentionItem[] {
     return { ...item, canApprove: !item.addressed && answerable }
   })
 
-  const ofQuestions = questions.map(({ id, title, answered, detail, recommendedOption, options, resolution }) => {
-    const said = detail ?? (recommendedOption && `Recommended: ${recommendedOption}`)
-    const item = itemOf('question', id, { title, detail: said, isDone: answered, resolution })
+  const ofQuestions = questions.map(({ id, title, answered, detail, recommendedOption, options }) => {
+    const said =
+      detail ?? (recommendedOption && translate('question.recommended_option', { option: recommendedOption }))
+    const item = itemOf('question', id, { title, detail: said, isDone: answered })
     return { ...item, ...(recommendedOption && { recommendedOption }), ...(options && { options }) }
   })
 
@@ -91,7 +93,7 @@ export function buildAttentionInbox(sources: InboxSources): AttentionItem[] {
   const ofPullRequests = pullRequests
     .filter(({ url, id }, at) => places.indexOf(url || id) === at)
     .map(({ id, title, url, sessionTitle, addressed }) => ({
-      ...itemOf('pr', id, { title, detail: url, sessionTitle, isDone: addressed, resolution: 'Reviewed' }),
+      ...itemOf('pr', id, { title, detail: url, sessionTitle, isDone: addressed }),
       ...(url && { url }),
     }))
 

@@ -90,11 +90,9 @@ function failedMaintenance(call: Call, isCommand: boolean) {
   const command = call.command || named
   const exitCode =
     wholeNumber(told.exit_code) ?? wholeNumber(told.exitCode) ?? wholeNumber(exitCodeWords.exec(text)?.[1])
-  const what = command ? `"${command}"` : 'Maintenance command'
-  const ending = exitCode === undefined ? '' : ` (exit code ${exitCode})`
   const facts = {
-    environment: firstWritten(told.environmentName, told.environment, repositoryWords.exec(text)?.[1]) || 'Workspace',
-    summary: summary && !summary.startsWith('{') ? firstLine(summary) : `${what} failed${ending}.`,
+    environment: firstWritten(told.environmentName, told.environment, repositoryWords.exec(text)?.[1]),
+    summary: summary.startsWith('{') ? '' : firstLine(summary),
     output: detail || summary,
     command,
     exitCode,

@@ -1,4 +1,5 @@
 /** The agents of a conversation, grouped by what they work towards. */
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { firstOf } from '#renderer/foundation/thread/receiptsText.ts'
 import type { AgentState, AgentView } from '#renderer/foundation/thread/types.ts'
 
@@ -19,7 +20,7 @@ export function initiativeOf(title: string, initiative?: string | null): string 
   if (given) return firstOf(given, 60)
   const whole = title.trim()
   const end = [':', ' — '].map((mark) => whole.indexOf(mark)).find((at) => at >= 3 && at <= 32)
-  return end === undefined ? 'Parallel work' : whole.slice(0, end).trim()
+  return end === undefined ? translate('vuzez.rollup.unnamed') : whole.slice(0, end).trim()
 }
 
 export function groupAgentsByInitiative<Agent extends Member>(

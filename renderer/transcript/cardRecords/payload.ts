@@ -28,15 +28,14 @@ const readConnection: Reader = ({ connector, server, providerId, provider, reaso
 }
 
 const readMaintenance: Reader = (payload) => {
-  const environment = firstWritten(payload.environmentName, payload.environment, payload.repository) || 'Workspace'
+  const environment = firstWritten(payload.environmentName, payload.environment, payload.repository)
   const command = firstWritten(payload.command)
   const exitCode = wholeNumber(payload.exitCode) ?? wholeNumber(payload.exit_code)
   const output = firstText(payload.output, payload.outputTail, payload.output_tail)
-  const what = command ? `Command "${command}"` : `Maintenance for ${environment}`
-  const hasRun = command !== '' || exitCode !== undefined
-  const summary = firstWritten(payload.summary) || (hasRun ? `${what} returned exit code ${exitCode ?? 1}.` : '')
+  const summary = firstWritten(payload.summary)
   const card = maintenanceCard({ environment, summary, command, exitCode, output }, payload)
-  return summary || output || card.missingTools.length || card.staleLockfiles.length ? card : null
+  const hasRun = command !== '' || exitCode !== undefined
+  return hasRun || summary || output || card.missingTools.length || card.staleLockfiles.length ? card : null
 }
 
 const readMarkdown: Reader = (payload) => {

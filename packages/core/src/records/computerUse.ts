@@ -31,7 +31,8 @@ export const ComputerUseState = z.strictObject({
     z.strictObject({
       id: z.string(),
       status: z.enum(['ready', 'missing', 'optional']),
-      detail: z.string().nullable().optional(),
+      /** Why, where the name of what is missing doesn't say it. */
+      detail: z.enum(['wayland', 'no_display', 'no_inspector']).nullable().optional(),
     }),
   ),
   sessions: z.array(

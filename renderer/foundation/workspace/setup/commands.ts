@@ -1,6 +1,7 @@
 /** How a repository wants its worktrees set up, run and put away: it says so in files of its own. */
 import { read, record, words } from '#core/records/open.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type ManifestError, parseWorktreesManifest, type ScriptPlatform } from './manifest.ts'
 
 export type SetupSource = 'worktrees.toml' | 'scripts.json'
@@ -31,8 +32,7 @@ export async function readWorktreeSetupCommands(
   const source = 'worktrees.toml'
   const file = await readFile(host, threadId, source)
   if (file?.truncated || file?.encoding === 'base64') {
-    const message = 'worktrees.toml could not be read as UTF-8 text.'
-    return { source, error: { line: 1, key: null, message } }
+    return { source, error: { line: 1, key: null, message: translate('workspace.setup_file.no_text') } }
   }
   const parsed = parseWorktreesManifest(file?.content ?? '', platform)
   if (!parsed.ok) {

@@ -1,5 +1,7 @@
 /** `.ridavuz/worktrees.toml`: the commands that make a new worktree of the repository ready. A small part of TOML. */
 
+import { translate } from '#renderer/foundation/texts/texts.ts'
+
 export type ScriptPlatform = 'unix' | 'windows'
 
 export interface ManifestError {
@@ -62,26 +64,26 @@ export function parseWorktreesManifest(source: string, platform: ScriptPlatform 
     return list
   }
 
-  if (new TextEncoder().encode(source).length > longest) return fail('Manifest exceeds 64 KiB limit.')
+  if (new TextEncoder().encode(source).length > longest) return fail(translate('workspace.setup_file.too_large'))
   const lists = new Map<string, string[]>()
   for (let count = 0; ; ) {
     take(nothing)
     if (at === text.length) break
     const start = at
     const key = take(name)![0]
-    if (!key) return fail('Expected a key name (setup, setup_unix, or setup_windows).')
+    if (!key) return fail(translate('workspace.setup_file.no_key'))
     take(blanks)
-    if (text[at] !== '=') return fail(`Expected "=" after key "${key}".`, key)
+    if (text[at] !== '=') return fail(translate('workspace.setup_file.no_equals', { key }), key)
     at++
     take(blanks)
     const list = takeList()
-    if (!list) return fail(`Invalid string array for key "${key}".`, key)
+    if (!list) return fail(translate('workspace.setup_file.no_list', { key }), key)
     count += list.length
-    if (count > mostCommands) return fail(`Too many setup commands (maximum ${mostCommands}).`, key, start)
-    if (lists.has(key)) return fail(`Duplicate key "${key}".`, key, start)
-    if (!known.includes(key)) return fail(`Unknown key "${key}".`, key, start)
+    if (count > mostCommands) return fail(translate('workspace.setup_file.too_many', { n: mostCommands }), key, start)
+    if (lists.has(key)) return fail(translate('workspace.setup_file.twice', { key }), key, start)
+    if (!known.includes(key)) return fail(translate('workspace.setup_file.unknown', { key }), key, start)
     lists.set(key, list)
-    if (!take(lineEnd)) return fail(`Unexpected trailing characters after "${key}".`, key)
+    if (!take(lineEnd)) return fail(translate('workspace.setup_file.more', { key }), key)
   }
   return { ok: true, commands: ['setup', `setup_${platform}`].flatMap((key) => lists.get(key) ?? []) }
 }

@@ -48,7 +48,10 @@ export function VariablesBlock({ saved, form, onChange }: VariablesBlockProps): 
   return (
     <FormBlock
       title={translate('environments.variables')}
-      line={`${translate('environments.values_hidden')}. ${translate('environments.variables.line')}`}
+      line={translate('common.pair', {
+        a: translate('environments.values_hidden'),
+        b: translate('environments.variables.line'),
+      })}
     >
       <div ref={block}>
         <ul className={styles.variables} aria-label={translate('environments.variables')} data-environment-vars="">
