@@ -37,7 +37,7 @@ export function connectorStatus(server: McpServer, live?: ConnectorLive | null):
     return { state: 'needs-you', word: 'state.needs_you', what: 'connectors.sign_in' }
   }
   if (connection?.error) return blocked(connection.error)
-  if (server.connected || connection?.connected) return { state: 'ready', word: 'state.ready' }
+  if (server.connected || connection?.connected) return { state: 'ready', word: 'state.ready_to_use' }
   if (server.last_error || server.has_connection_backoff) return blocked(server.last_error)
   return { state: 'resting', word: 'state.resting' }
 }

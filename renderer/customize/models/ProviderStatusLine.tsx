@@ -21,7 +21,7 @@ export function ProviderStatusLine({ provider, inUse, confirming }: ProviderStat
   const source = credentialSourceLine(provider)
   const reason = lastCallFailureReason(provider)
   const model = inUse && nameOf(provider, inUse)
-  if (reason === null) return [source ?? translate('state.ready'), model].filter(Boolean).join(' · ')
+  if (reason === null) return [source ?? translate('state.ready_to_use'), model].filter(Boolean).join(' · ')
   return (
     <>
       {source && `${source} · `}

@@ -5,12 +5,12 @@ import type { EnvironmentRowState } from './board.ts'
 import type { CloudComputer, ComputerTrouble } from './records.ts'
 
 export function computerStateWord({ heat, trouble }: Pick<CloudComputer, 'heat' | 'trouble'>): string {
-  if (heat !== 'cold') return translate(heat === 'hot' ? 'state.ready' : 'state.starting')
+  if (heat !== 'cold') return translate(heat === 'hot' ? 'state.ready_to_use' : 'state.starting')
   return translate(trouble ? 'state.needs_attention' : 'state.off')
 }
 
 const heats = {
-  hot: 'state.ready',
+  hot: 'state.ready_to_use',
   warming: 'state.starting',
   cold: 'state.off',
   failed: 'state.couldnt_start',

@@ -1,10 +1,10 @@
 /** What a service says about why it refused, as far as it is fit for the person to read. */
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { isRecord } from '#core/records/open.ts'
 
 const withoutControls = (text: string) => text.replace(/[\0-\x1f\x7f]+/g, ' ')
 const firstOf = (text: string, most: number) => [...text].slice(0, most).join('')
-const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 
 /** One line of at most 300 characters, or null when nothing is left of it. */
 export function cleanReason(reason: unknown): string | null {

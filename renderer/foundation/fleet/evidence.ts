@@ -5,6 +5,7 @@
 import type { FleetEvent, FleetEvidence, FleetReceipt } from '#core/engine/fleet.ts'
 import { isRecord } from '#core/records/open.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 export interface EvidenceItem {
@@ -159,7 +160,7 @@ export function fleetEventSummary({ event, payload }: FleetEvent): string {
     () => clip(firstText(summary, reason)),
     () => textOf(tool) && `${textOf(tool)}${textOf(call) ? ` (${textOf(call)})` : ''}`,
     () => textOf(result) && translate('fleet.event.result', { result: textOf(result)! }),
-    () => isNumber(input) && isNumber(output) && translate('fleet.event.tokens', { input, output }),
+    () => isNumber(input) && isNumber(output) && translate('fleet.event.tokens', { input: formatNumber(input), output: formatNumber(output) }),
     () => textOf(model) && translate('fleet.event.model', { model: textOf(model)! }),
     () => isNumber(exit) && translate('fleet.event.exit_code', { code: exit }),
     () => isNumber(restarts) && translate('fleet.event.restart', { n: restarts }),

@@ -4,6 +4,7 @@
  */
 import { formatClockTime, formatMonthDay } from '#renderer/foundation/texts/formats.ts'
 import { clockTimes, usualClockTimes, weekdays } from '#renderer/foundation/texts/formatters.ts'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { getLocale, translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 
 export const WEEKDAY_CODES = ['MO', 'TU', 'WE', 'TH', 'FR', 'SA', 'SU'] as const
@@ -119,7 +120,8 @@ export function whenText(moment: string | null | undefined, now = Date.now()): s
   if (days === 1) return translate('routines.at.tomorrow', { time })
   if (days === -1) return translate('routines.at.yesterday', { time })
   const weekday = WEEKDAY_CODES[(new Date(at).getDay() + 6) % 7]!
-  return translate('routines.at.day', { day: Math.abs(days) < 7 ? weekdayName(weekday) : formatMonthDay(at), time })
+  const day = Math.abs(days) < 7 ? capitalized(weekdayName(weekday)) : formatMonthDay(at)
+  return translate('routines.at.day', { day, time })
 }
 
 /** The first day of 2024 was a Monday. */

@@ -165,11 +165,11 @@ const pair = (a: string | null, b: string | null) => (a && b ? translate('common
 function tokensText(usage: AgentUsage | null | undefined): string | null {
   const { input_tokens: sent = null, output_tokens: received = null, total_tokens } = usage ?? {}
   const total = total_tokens ?? (sent !== null && received !== null ? sent + received : null)
-  if (total !== null) return translate('usage.total_tokens', { count: formatNumber(total) })
+  if (total !== null) return translatePlural('usage.total_tokens', total)
   const known = sent ?? received
   if (known === null) return null
   const way = sent === null ? translate('work.tokens_received') : translate('work.tokens_sent')
-  return pair(way, translate('usage.tokens', { count: formatNumber(known) }))
+  return pair(way, translatePlural('usage.tokens', known))
 }
 
 /** Of an amount in millionths of a dollar. */

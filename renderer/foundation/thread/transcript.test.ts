@@ -73,7 +73,7 @@ test('News of people are told from where one stands', () => {
   expect(rowsOf(story).map((row) => row.kind === 'notice' && row.text)).toEqual([
     'Eve joined · invited by Ben',
     'You joined · invited by Ben',
-    'Eve is now Can approve',
+    'Eve can now approve',
   ])
 })
 

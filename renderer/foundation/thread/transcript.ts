@@ -231,8 +231,7 @@ export function noticeText(state: ThreadState, { key, vars, subject }: NoticeEnt
   const isMe = subject !== null && subject === state.me
   if (key === 'people.joined_invited' && isMe) return translate('people.you_joined_invited', vars)
   if (key === 'people.joined' && isMe) return translate('people.you_joined', vars)
-  if (key === 'people.role_changed')
-    return translate(key, { ...vars, role: translate(`role.${vars.role ?? 'member'}`) })
+  if (key === 'people.role_changed') return translate(`${key}.${vars.role ?? 'member'}`, vars)
   if (key === 'notice.stopped' || key === 'notice.stopped_by') {
     return translate(key, { ...vars, title: agentViewByKey(state, subject ?? '')?.title ?? '' })
   }

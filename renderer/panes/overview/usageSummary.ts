@@ -1,6 +1,6 @@
 import type { ContextWindowUsage, UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
 import { formatNumber, formatUsd } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 
 export interface UsageSummary {
   /** The detail that says more. */
@@ -17,7 +17,7 @@ export function costText({ costUsd, partial, input, output }: UsageTotals): stri
     return partial ? translate('work.cost_at_least', { cost: formatUsd(costUsd) }) : formatUsd(costUsd)
   const tokens = input !== null && output !== null ? input + output : 0
   const unpriced = translate('usage.not_priced')
-  const count = tokens > 0 && translate('usage.tokens', { count: formatNumber(tokens) })
+  const count = tokens > 0 && translatePlural('usage.tokens', tokens)
   return count ? translate('common.pair', { a: count, b: unpriced }) : unpriced
 }
 

@@ -20,7 +20,7 @@ export function CommandEnvironmentsSection({ refreshes }: { refreshes: number })
         rows?.length && !gate
           ? translate('common.pair', {
               a: translatePlural('command.environments.count', rows.length),
-              b: translate('command.environments.ready', { n: rows.filter(({ state }) => state === 'hot').length }),
+              b: translatePlural('command.environments.ready', rows.filter(({ state }) => state === 'hot').length),
             })
           : translate('command.environments.line')
       }

@@ -45,7 +45,7 @@ const pluginWords = ({ total, working, waiting }: Counts) =>
   some(total, () =>
     [
       translatePlural('command.plugins.installed', total),
-      translate('command.plugins.on', { n: working }),
+      translatePlural('command.plugins.on', working),
       ...some(waiting, (n) => translatePlural('command.plugins.attention', n)),
     ].join(' · '),
   )
@@ -54,9 +54,9 @@ const connectorWords = ({ total, working, waiting, failing }: Counts) =>
   some(total, () =>
     [
       translatePlural('command.connectors.count', total),
-      translate('command.connectors.ready', { n: working }),
-      ...some(waiting, (n) => translate('command.connectors.sign_in', { n })),
-      ...some(failing, (n) => translate('command.connectors.failing', { n })),
+      translatePlural('command.connectors.ready', working),
+      ...some(waiting, (n) => translatePlural('command.connectors.sign_in', n)),
+      ...some(failing, (n) => translatePlural('command.connectors.failing', n)),
     ].join(' · '),
   )
 

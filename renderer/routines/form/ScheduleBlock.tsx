@@ -12,6 +12,7 @@ import {
   WEEKDAY_CODES,
   weekdayName,
 } from '#renderer/foundation/schedule/schedules.ts'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { TextField } from '#renderer/kit/field/TextField.tsx'
@@ -121,7 +122,7 @@ function PlanFields({ plan, onChange }: { plan: SchedulePlan; onChange(change: P
           marker="day"
           label={translate('routines.field.day')}
           value={day}
-          options={WEEKDAY_CODES.map((value) => ({ value, label: weekdayName(value) }))}
+          options={WEEKDAY_CODES.map((value) => ({ value, label: capitalized(weekdayName(value)) }))}
           onChange={(value) => onChange({ day: value as SchedulePlan['day'] })}
         />
       )}

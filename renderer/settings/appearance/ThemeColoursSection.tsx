@@ -19,6 +19,7 @@ import {
   validatePalette,
 } from '#renderer/foundation/page/look/palette.ts'
 import { followLightScheme, prefersLightScheme } from '#renderer/foundation/page/media.ts'
+import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { CollapsibleSection } from '#renderer/kit/layout/disclosure/Sections.tsx'
@@ -87,7 +88,7 @@ export function ThemeColoursSection(): ReactNode {
     >
       {error ? (
         <p role="alert" className={styles.error} data-theme-color-error={error.code}>
-          {translate(error.messageKey, error.vars)}
+          {translate(error.messageKey, error.vars && { ratio: formatNumber(error.vars.ratio) })}
         </p>
       ) : (
         warning && (

@@ -2,7 +2,7 @@
 import { memo, type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import type { ApprovalView } from '#renderer/foundation/thread/types.ts'
 import { Menu, MenuItem } from '#renderer/kit/menu/Menu.tsx'
@@ -67,15 +67,15 @@ interface MoreApprovalsMenuProps {
 }
 
 function MoreApprovalsMenu({ waiting, current, onSelect }: MoreApprovalsMenuProps): ReactNode {
-  const n = formatNumber(waiting.length - 1)
+  const more = waiting.length - 1
   const chip = (
     <button
       type="button"
       className={styles.more}
-      aria-label={translate('decision.more_approvals', { n })}
+      aria-label={translatePlural('decision.more_approvals', more)}
       data-approval-more=""
     >
-      +{n}
+      +{formatNumber(more)}
     </button>
   )
   return (

@@ -3,7 +3,7 @@ import type { ComponentPropsWithRef, ReactNode } from 'react'
 import pill from '#renderer/composer/permissions/pill.module.css'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import type { AgentUsageSummary } from '#renderer/foundation/thread/types.ts'
 import { ChevronDownIcon, LightbulbIcon, WarningIcon } from '#renderer/kit/icons/icons.ts'
 import { Tooltip } from '#renderer/kit/tooltip/Tooltip.tsx'
@@ -138,7 +138,7 @@ export function OptionsProblem({ message, code, onRetry }: OptionsProblemProps):
 /** What an agent says it has used: told, and no button. */
 export function AgentUsagePill({ usage: { tokens, context, reported } }: { usage: AgentUsageSummary }): ReactNode {
   const parts = [
-    tokens !== null && translate('agent.usage.tokens', { count: formatNumber(tokens) }),
+    tokens !== null && translatePlural('agent.usage.tokens', tokens),
     context?.used != null &&
       context.size !== null &&
       translate('agent.usage.context', { used: formatNumber(context.used), size: formatNumber(context.size) }),

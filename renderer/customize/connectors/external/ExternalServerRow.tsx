@@ -86,7 +86,7 @@ function ExternalServerAction({ server, step, isBusy, onAdd, onCheck, onOpen }: 
       return (
         <StatusLine
           state="ready"
-          word={translate('state.ready')}
+          word={translate('state.ready_to_use')}
           detail={translatePlural('connectors.tool_count', step.tools)}
         />
       )

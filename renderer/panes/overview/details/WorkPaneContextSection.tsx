@@ -3,7 +3,7 @@ import { toast } from '#renderer/composer/sending/toast.ts'
 import { useHost } from '#renderer/foundation/state/contexts.ts'
 import type { ContextWindowUsage } from '#renderer/foundation/state/polled/resources.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { makeRoom } from '#renderer/foundation/threadActions/changes.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Meter } from '#renderer/kit/slider/Meter.tsx'
@@ -77,7 +77,7 @@ function ContextWindow({ percent, used, window, compactAt }: ContextWindowUsage)
       ) : (
         known !== null && (
           <p data-context-window="" className={styles.muted}>
-            {translate('usage.tokens', { count: formatNumber(known) })}
+            {translatePlural('usage.tokens', known)}
           </p>
         )
       )}
