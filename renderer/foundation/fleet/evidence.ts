@@ -160,7 +160,10 @@ export function fleetEventSummary({ event, payload }: FleetEvent): string {
     () => clip(firstText(summary, reason)),
     () => textOf(tool) && `${textOf(tool)}${textOf(call) ? ` (${textOf(call)})` : ''}`,
     () => textOf(result) && translate('fleet.event.result', { result: textOf(result)! }),
-    () => isNumber(input) && isNumber(output) && translate('fleet.event.tokens', { input: formatNumber(input), output: formatNumber(output) }),
+    () =>
+      isNumber(input) &&
+      isNumber(output) &&
+      translate('fleet.event.tokens', { input: formatNumber(input), output: formatNumber(output) }),
     () => textOf(model) && translate('fleet.event.model', { model: textOf(model)! }),
     () => isNumber(exit) && translate('fleet.event.exit_code', { code: exit }),
     () => isNumber(restarts) && translate('fleet.event.restart', { n: restarts }),
