@@ -1,6 +1,7 @@
 /** Features of the program that are switched like plugins, as pages show them. */
 import type { EngineFeature, PluginCatalogEntry } from '#core/engine/plugins.ts'
 import { humanizeIdentifier } from '#renderer/apps/records/identifier.ts'
+import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 export interface PluginCatalog {
@@ -29,28 +30,20 @@ export function isBadgeSkillBundle(id: string, bmhPackage?: string | null): bool
   )
 }
 
-const translation = {
-  title: 'Machine translation of reasoning',
-  description: 'Translate model reasoning traces into your preferred language (requires per-host network approval).',
-}
-const browser = {
-  title: 'Browser',
-  description: 'Built-in browser beside your session for inspecting pages and working in web apps.',
-}
-
-/** Those that come without words of their own. */
-const known = new Map([
-  ['cot-translation', translation],
-  ['cot_translation', translation],
-  ['cot-translation-bundle', translation],
-  ['ridavuz-browser', browser],
-  ['ridavuz_browser', browser],
+/** Those that come without words of their own, and their names in the catalog of texts. */
+const wordless = new Map([
+  ['cot-translation', 'translation'],
+  ['cot_translation', 'translation'],
+  ['cot-translation-bundle', 'translation'],
+  ['ridavuz-browser', 'browser'],
+  ['ridavuz_browser', 'browser'],
+  ['subagents', 'subagents'],
 ])
 
 export function normalizeCatalogEntry(entry: PluginCatalogEntry): PluginCatalogEntry {
-  const usual = known.get(entry.id.trim().toLowerCase())
-  const title = entry.title.trim() || usual?.title || humanizeIdentifier(entry.id)
-  return { ...entry, title, description: usual ? entry.description?.trim() || usual.description : entry.description }
+  const own = wordless.get(entry.id.trim().toLowerCase())
+  const title = entry.title.trim() || (own && ownName('plugins', own)) || humanizeIdentifier(entry.id)
+  return { ...entry, title, description: entry.description?.trim() || (own && ownLine('plugins', own)) || null }
 }
 
 export const normalizeCatalogList = (entries: readonly PluginCatalogEntry[]): PluginCatalogEntry[] =>
@@ -63,12 +56,12 @@ const plain = {
   bmh_package: null,
 } satisfies Partial<PluginCatalogEntry>
 
-export const subagentsCatalogEntry = (enabled: boolean): PluginCatalogEntry => ({
-  ...plain,
-  ...{ id: 'subagents', title: 'Subagent', icon: 'subagents', backing: 'native', enabled },
-  description: 'Delegate bounded tasks to focused child agents with isolated context.',
-  ...{ experimental: false, available: true, managed_by_config: false, restart_required: false },
-})
+export const subagentsCatalogEntry = (enabled: boolean): PluginCatalogEntry =>
+  normalizeCatalogEntry({
+    ...plain,
+    ...{ id: 'subagents', title: '', icon: 'subagents', backing: 'native', enabled, description: null },
+    ...{ experimental: false, available: true, managed_by_config: false, restart_required: false },
+  })
 
 export const featureCatalogEntry = (feature: EngineFeature): PluginCatalogEntry => {
   const { key, label, description, enabled, editable, restart_required } = feature

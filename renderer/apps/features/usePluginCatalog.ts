@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { onPluginsChanged } from '#renderer/apps/plugins/changes.ts'
 import type { EngineHost } from '#renderer/foundation/failure/ask.ts'
 import { latest } from '#renderer/foundation/latest.ts'
+import { subscribeLocale } from '#renderer/foundation/texts/texts.ts'
 import type { PluginCatalog } from './entries.ts'
 import { loadPluginCatalog } from './requests.ts'
 
@@ -21,8 +22,11 @@ export function usePluginCatalog(api: EngineHost): { catalog: PluginCatalog | nu
     const off = onPluginsChanged(() => {
       if (!document.hidden) void refresh()
     })
+    // Reading it gives words to those that have none, in the language of that moment.
+    const deaf = subscribeLocale(() => void refresh())
     return () => {
       off()
+      deaf()
       begin()
     }
   }, [refresh, begin])

@@ -74,7 +74,8 @@ export function CommandModelsSection({ refreshes }: { refreshes: number }): Reac
       title={translate('command.models')}
       line={
         source && shown.length > 0
-          ? translate('command.models.line_source', { source })
+          ? // Some languages end the short name of a month with a dot, as the sentence does.
+            translate('command.models.line_source', { source: source.replace(/\.$/, '') })
           : translate('command.models.line')
       }
       actions={

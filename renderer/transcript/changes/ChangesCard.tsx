@@ -55,7 +55,7 @@ export function ChangesCard({ files, uncertain = false, marker, actions, childre
         {actions}
         {files.length > 0 && toReview && (
           <Button variant="ghost" data-size="compact" onClick={() => toReview()} {...mark('-review')}>
-            {translate('pane.review')}
+            {translate('changes.review')}
           </Button>
         )}
       </div>

@@ -118,11 +118,11 @@ function FileChange({ api, threadId, file }: FileChangeProps): ReactNode {
           <Button
             variant="ghost"
             data-size="compact"
-            aria-label={named(translate('pane.review'))}
+            aria-label={named(translate('changes.review'))}
             data-tool-diff-review={inside}
             onClick={() => toReview(inside)}
           >
-            {translate('pane.review')}
+            {translate('changes.review')}
           </Button>
         )}
         {isLocal && canRevert(file) && (
