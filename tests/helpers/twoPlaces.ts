@@ -7,7 +7,7 @@ import { onTestFinished } from 'vitest'
 import { systemClock } from '#core/clock.ts'
 import type { Placement } from '#core/engine/placements.ts'
 import { createLaunch } from '#platform/computers/machine.ts'
-import { startPlatform } from '#platform/platform.ts'
+import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
 import { engineProgram, startEngine } from './engine.ts'
 import { placeForTest } from './forTest.ts'
@@ -15,7 +15,7 @@ import type { Place } from './place.ts'
 import { until } from './processes.ts'
 
 /** Its computers are as real as can be: Engines in sandboxes. */
-export async function createCloud(place: Place) {
+export async function createCloud(place: Place, options: PlatformOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-cloud-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
   const log = (_: string) => {}
@@ -25,7 +25,7 @@ export async function createCloud(place: Place) {
   })
   let port = 0
   async function startCloud() {
-    const platform = await startPlatform({ folder, launch, port, log })
+    const platform = await startPlatform({ folder, launch, port, log, ...options })
     port = Number(new URL(platform.url).port)
     onTestFinished(platform.stop)
     return platform
