@@ -27,6 +27,7 @@ import { measurePageBridge } from './pageBridge.ts'
 import { measurePluginPanel } from './pluginPanel.ts'
 import { measureBridge } from './shell.ts'
 import { measureArtifacts, measureProjectList } from './projects.ts'
+import { measureQuietAccount } from './quietAccount.ts'
 import { measureQuietReview } from './quietReview.ts'
 import { measureReview } from './review.ts'
 import { measureRoutines } from './routines.ts'
@@ -74,6 +75,7 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['mission-opening', () => measureMissionOpening(display.name)],
   ['project-list', () => measureProjectList(display.name)],
   ['artifacts', () => measureArtifacts(display.name)],
+  ['quiet-account', () => measureQuietAccount(display.name)],
   ['plugin-panel', () => measurePluginPanel(display.name)],
 ]
 

@@ -90,25 +90,29 @@ export function installCounter(place: Place) {
     `const { subscribe } = require('node:diagnostics_channel')
     const { openSync, writeSync } = require('node:fs')
     const notes = openSync(${JSON.stringify(notes)}, 'a')
-    const note = (what) => () => writeSync(notes, what + '\\n')
-    subscribe('undici:request:create', note('request'))
-    subscribe('http.client.request.start', note('request'))
-    subscribe('child_process', note('process'))
+    const note = (what) => writeSync(notes, what + '\\n')
+    const noteRequest = ({ request }) => note('request ' + request.path)
+    subscribe('undici:request:create', noteRequest)
+    subscribe('http.client.request.start', noteRequest)
+    subscribe('child_process', () => note('process'))
     const { prototype } = require('node:net').Socket
     const { write } = prototype
     prototype.write = function (...given) {
-      if (given[0] === ${JSON.stringify(askAgain)}) note('request')()
+      if (given[0] === ${JSON.stringify(askAgain)}) note('request')
       return write.apply(this, given)
     }`,
   )
   const NODE_OPTIONS = `--require=${script}`
+  const noted = (what: 'request' | 'process') =>
+    readFileSync(notes, 'utf8')
+      .split('\n')
+      .filter((line) => line.startsWith(what))
   return {
     // The host keeps this variable from its Engines.
     environment: { NODE_OPTIONS, ...engineAfterLines(place, `export NODE_OPTIONS='${NODE_OPTIONS}'`) },
-    count: (what: 'request' | 'process') =>
-      readFileSync(notes, 'utf8')
-        .split('\n')
-        .filter((line) => line === what).length,
+    count: (what: 'request' | 'process') => noted(what).length,
+    /** Where each request went; empty for those on a line. */
+    paths: () => noted('request').map((line) => line.slice('request '.length)),
   }
 }
 

@@ -15,8 +15,8 @@ import { pictureAfter } from './picture.ts'
 import { startStandIn } from './standIn.ts'
 
 const projects = 500
-const rounds = 7
-const words = 200
+const rounds = 5
+const words = 100
 
 /** The main thread's own time for so many words of a reply, in milliseconds. */
 async function busyFor(page: Page, write: () => Promise<void>): Promise<number> {
