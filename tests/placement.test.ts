@@ -18,7 +18,7 @@ test('a conversation goes on in the cloud with all that was open, and comes back
 
   const to = { kind: 'cloud', environment_id: environment }
   const quote = await engine.request('POST', '/v1/placements/quote', { thread_id: thread, to })
-  expect(quote).toMatchObject({ moves: { pendingApprovals: 1 } })
+  expect(quote).toMatchObject({ moves: { pendingApprovals: 1 }, seconds: null })
   await engine.request('POST', '/v1/placements', { thread_id: thread, to, operation_key: 'once' })
   await expect(engine.say(thread, 'too late')).rejects.toThrow('409')
   // It would come up again in the cloud.
@@ -81,7 +81,10 @@ test('a conversation goes on in the cloud with all that was open, and comes back
   const isMade = async () => (await cloud('GET', `/v1/threads/${id}/computer`)).result?.turns.at(-1)?.status
   await until('it is made', async () => (await isMade()) === 'completed', 30_000)
   expect((await placementOf(places, id))?.state).toBe('moved')
-  await engine.request('POST', '/v1/placements', { thread_id: id, to: { kind: 'this-mac' }, operation_key: 'fetch' })
+  // It will take about as long as the one before.
+  const way = { thread_id: id, to: { kind: 'this-mac' } }
+  expect(await engine.request('POST', '/v1/placements/quote', way)).toMatchObject({ seconds: expect.any(Number) })
+  await engine.request('POST', '/v1/placements', { ...way, operation_key: 'fetch' })
   await arrived(places, id, 'home')
   const own = (await placementOf(places, id))!.receipt!.worktree!
   expect(readFileSync(join(own, 'made'), 'utf8')).toBe('made\n')

@@ -56,6 +56,8 @@ interface Errand {
   folder?: string
   again?: Message | null
   asked?: number
+  /** How long it took. */
+  seconds?: number
 }
 
 const lookMs = 1000
@@ -82,6 +84,17 @@ export function createPlacement(needs: PlacementNeeds) {
        on conflict (thread) do update set id = excluded.id, kind = excluded.kind, json = excluded.json`,
       ...[thread, id, kind, JSON.stringify(errand)],
     )
+
+  const secondsSince = (began: number) => Math.ceil((clock.elapsed() - began) / 1000)
+
+  /** What others have taken there. Null as long as none has. */
+  function usualSeconds(kind: 'away' | 'home'): number | null {
+    const moves = store.read((sql) =>
+      sql.all<Move>('select thread, id, kind, json from moves where kind = ? order by n desc limit 20', kind),
+    )
+    const known = moves.flatMap((move) => errandOf(move).seconds ?? [])
+    return known.length ? Math.round(known.reduce((sum, one) => sum + one, 0) / known.length) : null
+  }
 
   // Asking the platform ----------------------------------------------------------------------------------------------------
 
@@ -120,6 +133,7 @@ export function createPlacement(needs: PlacementNeeds) {
   // Going there ------------------------------------------------------------------------------------------------------------
 
   async function leave(thread: string, { id }: Move, errand: Errand) {
+    const began = clock.elapsed()
     const path = `/v1/placements/${id}`
     const known = store.read((sql) => loadThread(sql, thread))!
     const about = { thread_id: thread, title: known.title ?? known.preview ?? '', to: errand.to }
@@ -136,7 +150,7 @@ export function createPlacement(needs: PlacementNeeds) {
     told = await settled(errand, path, told)
     if (told.body?.placement?.state !== 'moved') throw new Refusal(told.body?.placement?.problem ?? 'It was undone.')
     await store.write((sql) => {
-      save(sql, thread, id, 'away', errand)
+      save(sql, thread, id, 'away', { ...errand, seconds: secondsSince(began) })
       const running = runningIn(sql, thread)
       if (running) requestStop(sql, thread, running.turn, now())
       sql.changed(thread)
@@ -146,6 +160,7 @@ export function createPlacement(needs: PlacementNeeds) {
   // Coming back ------------------------------------------------------------------------------------------------------------
 
   async function comeBack(thread: string, { id }: Move, errand: Errand) {
+    const began = clock.elapsed()
     const path = `/v1/placements/${id}`
     let told = await ask(errand, 'PUT', path, { thread_id: thread, to: errand.to }, patienceMs)
     const refusal = refusalIn(told)
@@ -159,7 +174,7 @@ export function createPlacement(needs: PlacementNeeds) {
     if (told.body?.placement?.state !== 'home') throw new Refusal(told.body?.placement?.problem ?? 'It was undone.')
     const asked = told.body.placement.receipt?.approvalsIssuedAgain ?? 0
     await store.write((sql) => {
-      save(sql, thread, id, 'home', { ...arrived, again: null, asked })
+      save(sql, thread, id, 'home', { ...arrived, again: null, asked, seconds: secondsSince(began) })
       sql.changed(thread)
     })
     if (arrived.again) await say(thread, arrived.again)
@@ -306,13 +321,14 @@ export function createPlacement(needs: PlacementNeeds) {
   }
 
   return {
-    async quote(thread: string, to: PlacementTarget): Promise<{ pendingApprovals: number }> {
-      if (to.kind === 'cloud') return look(thread)
+    async quote(thread: string, to: PlacementTarget) {
+      if (to.kind === 'cloud') return { moves: await look(thread), seconds: usualSeconds('away') }
       const placement = await askPlatform(thread)
       if (placement?.state !== 'moved') throw new Refusal('This session isn’t in the cloud.')
       const { problem } = placement as { problem?: string | null }
       if (problem) throw new Refusal(problem)
-      return { pendingApprovals: Number((placement as { waiting?: number }).waiting ?? 0) }
+      const pendingApprovals = Number((placement as { waiting?: number }).waiting ?? 0)
+      return { moves: { pendingApprovals }, seconds: usualSeconds('home') }
     },
     async of(thread: string): Promise<Placement | null> {
       const [move, isKnown] = store.read((sql) => [loadMove(sql, thread), loadThread(sql, thread) !== null] as const)

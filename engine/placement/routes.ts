@@ -30,7 +30,7 @@ export function placementRoutes(placements: Placements): Route[] {
       const to = read(PlacementTarget, body.to)
       if (!to) return problem(422, 'invalid_target', 'Where to?')
       const quote = placements.quote(text(body.thread_id) ?? '', to)
-      return quote.then((moves) => ok({ seconds: null, moves }), refusal)
+      return quote.then((found) => ok(found), refusal)
     },
     async 'POST /v1/placements'({ body, headers }) {
       const to = read(PlacementTarget, body.to)
