@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import type { ReactNode } from 'react'
 import type { AccountPerson } from '#core/records/hostState.ts'
 import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useOrganizationName } from '#renderer/foundation/state/shared/organizationName.ts'
@@ -12,6 +12,7 @@ import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingRow } from '#renderer/shell/pieces/settings/rows.tsx'
 import { leaveAccount } from '#renderer/shell/signIn/signOut.ts'
 import styles from './account.module.css'
+import { useSignIn } from './useSignIn.ts'
 
 /** Who signs in or out leaves one button, and the next one is in its place. */
 const handsFocus = handsFocusWithin('[data-setting]', 'button')
@@ -92,29 +93,4 @@ function Name({ person }: { person: AccountPerson }) {
       <bdi>{person.name}</bdi> {org && <small className={styles.org}>{org}</small>}
     </>
   )
-}
-
-/** It goes on in the browser, until the host says how it has ended. */
-function useSignIn() {
-  const { api } = useSettingsWindow()
-  const [isWaiting, setWaiting] = useState(false)
-  const [problem, setProblem] = useState<string | null>(null)
-  const isGivenUp = useRef(false)
-  return {
-    isWaiting,
-    problem,
-    async begin() {
-      isGivenUp.current = false
-      setProblem(null)
-      setWaiting(true)
-      const state = await api.signIn({}).catch(() => null)
-      setWaiting(false)
-      if (isGivenUp.current || !state || state.account.signedIn) return
-      setProblem(state.account.message ?? state.engine.message ?? translate('signin.failed'))
-    },
-    cancel() {
-      isGivenUp.current = true
-      api.cancelSignIn?.().catch(() => {})
-    },
-  }
 }

@@ -1,12 +1,12 @@
 /** A page of the organization: its heading, or why there is none. */
-import { type ComponentType, type ReactNode, useEffect, useId, useState } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useId } from 'react'
 import { currentRoute, navigateTo } from '#renderer/foundation/routes/navigation.ts'
 import type { OrganizationPageId } from '#renderer/foundation/routes/settingsPages.ts'
-import { useHost } from '#renderer/foundation/state/contexts.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
+import { useSignIn } from '#renderer/settings/account/useSignIn.ts'
 import { SettingsPageHeader } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { AuditPage } from './audit/AuditPage.tsx'
 import { useOrganizationState } from './context.ts'
@@ -98,23 +98,12 @@ function Nothing({ isSelected }: { isSelected: boolean }) {
 }
 
 function SignedOut() {
-  const api = useHost(({ api }) => api)
-  const [isBusy, setBusy] = useState(false)
-  const [hasFailed, setFailed] = useState(false)
-  async function signIn() {
-    setBusy(true)
-    const signedIn = await api.signIn({}).then(
-      ({ account }) => account.signedIn,
-      () => false,
-    )
-    setBusy(false)
-    setFailed(!signedIn)
-  }
+  const { isWaiting, problem, begin } = useSignIn()
   return (
     <Notice
-      tone={hasFailed ? 'warning' : 'info'}
-      title={translate(hasFailed ? 'signin.failed' : 'org.signed_out')}
-      action={{ label: translate('signin.sign_in'), onPress: () => void signIn(), loading: isBusy }}
+      tone={problem === null ? 'info' : 'warning'}
+      title={problem ?? translate('org.signed_out')}
+      action={{ label: translate('signin.sign_in'), onPress: () => void begin(), loading: isWaiting }}
     />
   )
 }
