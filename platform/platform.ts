@@ -152,7 +152,7 @@ export async function startPlatform({
       ...accountWorkRoutes({ conversations, environments, computers, talk }),
       ...rightsRoutes({ people, changed: (person) => store.afterwards(() => talk.bind(person)) }),
       ...conversationRoutes({ store, conversations, workplace, projects, clock }),
-      ...inviteRoutes({ store, conversations, clock }),
+      ...inviteRoutes({ store, conversations }),
       ...files.routes,
       ...codeHostRoutes({ repositories }),
       ...environmentRoutes({ environments, computers, setups }),

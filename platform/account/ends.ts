@@ -7,6 +7,7 @@ import type { Conversation, Conversations } from '#platform/conversations/conver
 import type { Setups } from '#platform/setups/setups.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
+import { forgetInvites } from './invites.ts'
 import type { People, Person } from './people.ts'
 
 export interface AccountEndsNeeds {
@@ -58,7 +59,7 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
     for (const environment of environments.allOf(person)) setups.forget(environment)
     store.run('delete from environments where owner = ?', id)
     store.afterwards(() => repositories.removeAllOf(person))
-    store.run('delete from invites where inviter = ? or email = ?', id, email)
+    forgetInvites(store, { person: id, email })
     // Their keys begin with whoever has asked.
     store.run('delete from operations where key > ? and key < ?', `${id} `, `${id}!`)
     store.run('delete from people where id = ?', id)

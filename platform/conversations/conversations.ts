@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { type Clock, onTheBeat } from '#core/clock.ts'
 import type { Author } from '#core/engine/turns.ts'
 import { createSignal, type Signal } from '#core/signal.ts'
+import { createInvites, forgetInvites } from '#platform/account/invites.ts'
 import type { People, Person } from '#platform/account/people.ts'
 import type { SendEvent } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
@@ -100,6 +101,7 @@ export function createConversations({ store, people, clock }: { store: Store; pe
     load,
     roleOf,
     changePeople,
+    invites: createInvites<Exclude<Role, 'owner'>>('conversation', { store, clock }),
     /** They were sent away, or leave by themselves. */
     removeMember(id: string, member: string, by: Person) {
       store.run('delete from members where conversation = ? and person = ?', id, member)
@@ -113,12 +115,15 @@ export function createConversations({ store, people, clock }: { store: Store; pe
       changePeople(id, by, { type, userId: member, displayName }, { to: member, reason: 'removed' })
     },
     /** One that was begun elsewhere keeps its id. */
-    begin(owner: Person, given: Pick<Conversation, 'title' | 'computer'> & { id?: string }): string {
-      const { title, computer, id = randomUUID() } = given
+    begin(
+      owner: Person,
+      given: Pick<Conversation, 'title' | 'computer'> & Partial<Pick<Conversation, 'id' | 'project'>>,
+    ): string {
+      const { title, computer, project = null, id = randomUUID() } = given
       store.write(() => {
         store.run(
-          "insert into conversations (id, title, preview, updated_at, computer) values (?, ?, '', ?, ?)",
-          ...[id, title, now(), computer],
+          "insert into conversations (id, title, preview, updated_at, computer, project) values (?, ?, '', ?, ?, ?)",
+          ...[id, title, now(), computer, project],
         )
         store.run("insert into members (conversation, person, role) values (?, ?, 'owner')", id, owner.id)
       })
@@ -149,7 +154,6 @@ export function createConversations({ store, people, clock }: { store: Store; pe
         const members = store.all<Member>('select person from members where conversation = ?', id)
         for (const table of [
           'members',
-          'invites',
           'envelopes',
           'messages',
           'files',
@@ -157,6 +161,7 @@ export function createConversations({ store, people, clock }: { store: Store; pe
           'kept_artifacts',
         ])
           store.run(`delete from ${table} where conversation = ?`, id)
+        forgetInvites(store, { target: id })
         store.run('delete from conversations where id = ?', id)
         // Whoever asks for it again, under the same key, gets one that is there.
         store.run("delete from operations where answer ->> '$.body.id' = ?", id)

@@ -1,41 +1,22 @@
-/** Asking others into a conversation. An invitation is for one address, and good for one week and one person. */
-import { randomBytes } from 'node:crypto'
-import type { Clock } from '#core/clock.ts'
-import type { Person } from '#platform/account/people.ts'
-import { notFound, ok, type OpenRoute, problem, type Route, text } from '#platform/http/route.ts'
+/** Asking others into a conversation. */
+import { type Invite, readEmail } from '#platform/account/invites.ts'
+import { notFound, ok, type OpenRoute, problem, type Route } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
-import type { Conversations, Role } from './conversations.ts'
-import { isRole } from './routes.ts'
+import type { Conversations } from './conversations.ts'
+import { isRole, linkOf } from './routes.ts'
 
 export interface InviteRoutesNeeds {
   store: Store
   conversations: Conversations
-  clock: Clock
 }
 
-interface Invite {
-  /** Whoever knows it may look at the invitation. */
-  id: string
-  conversation: string
-  email: string
-  role: Exclude<Role, 'owner'>
-  inviter: string
-  status: 'pending' | 'revoked' | 'used'
-  expires_at: string
-}
-
-const week = 7 * 86_400_000
-
-export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds): (Route | OpenRoute)[] {
-  const find = (id: string | undefined) => store.get<Invite>('select * from invites where id = ?', id ?? '')
-  const settle = (id: string, status: Invite['status']) =>
-    store.run('update invites set status = ? where id = ?', status, id)
-
-  const stateOf = ({ status, expires_at }: Invite) =>
-    status === 'pending' && Date.parse(expires_at) <= clock.now() ? 'expired' : status
-
-  const inviterOf = ({ inviter }: Invite) => ({ displayName: conversations.nameOf(inviter) })
-  const isFor = ({ email }: Invite, person: Person) => email === person.email.toLowerCase()
+export function inviteRoutes({ store, conversations }: InviteRoutesNeeds): (Route | OpenRoute)[] {
+  const { invites } = conversations
+  const inviterOf = ({ inviter }: Invite<string>) => ({ displayName: conversations.nameOf(inviter) })
+  const stateOf = (invite: NonNullable<ReturnType<typeof invites.find>>) => {
+    const state = invites.stateOf(invite)
+    return state === 'accepted' ? 'used' : state
+  }
 
   return [
     {
@@ -45,16 +26,10 @@ export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds)
         const found = conversations.find(params.id, person)
         if (!found) return notFound
         if (found.role !== 'owner') return problem(403, 'not_allowed')
-        const email = text(body.email, 254)?.toLowerCase()
-        if (!email || !/^[^\s@]+@[^\s@]+$/.test(email) || !isRole(body.role)) return problem(422, 'invalid_invitation')
-        const id = randomBytes(24).toString('base64url')
-        store.run(
-          `insert into invites (id, conversation, email, role, inviter, status, created_at, expires_at)
-           values (?, ?, ?, ?, ?, 'pending', ?, ?)`,
-          ...[id, found.conversation.id, email, body.role, person.id, conversations.now()],
-          new Date(clock.now() + week).toISOString(),
-        )
-        return ok({ invite: { id }, link: `ridavuz://invite/${id}` })
+        const email = readEmail(body.email)
+        if (!email || !isRole(body.role)) return problem(422, 'invalid_invitation')
+        const { id } = invites.add(found.conversation.id, email, body.role, person)
+        return ok({ invite: { id }, link: linkOf(id) })
       },
     },
     {
@@ -62,10 +37,10 @@ export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds)
       method: 'DELETE',
       path: '/v1/threads/{id}/invites/{invite}',
       handle({ person, params }) {
-        const invite = find(params.invite)
-        if (!invite || invite.conversation !== params.id || invite.status !== 'pending') return notFound
-        if (conversations.roleOf(invite.conversation, person) !== 'owner' && !isFor(invite, person)) return notFound
-        settle(invite.id, 'revoked')
+        const invite = invites.find(params.invite)
+        if (!invite || invite.target !== params.id || invite.status !== 'pending') return notFound
+        if (conversations.roleOf(invite.target, person) !== 'owner' && !invites.isFor(invite, person)) return notFound
+        invites.settle(invite.id, 'revoked')
         return ok()
       },
     },
@@ -74,10 +49,9 @@ export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds)
       path: '/v1/invites',
       handle: ({ person }) =>
         ok({
-          invites: store
-            .all<Invite>('select * from invites where email = ? order by n', person.email.toLowerCase())
-            .filter((invite) => stateOf(invite) === 'pending')
-            .map((invite) => ({ id: invite.id, threadId: invite.conversation, inviter: inviterOf(invite) })),
+          invites: invites
+            .to(person)
+            .map((invite) => ({ id: invite.id, threadId: invite.target, inviter: inviterOf(invite) })),
         }),
     },
     {
@@ -85,7 +59,7 @@ export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds)
       method: 'GET',
       path: '/v1/invites/{id}',
       handle({ params }) {
-        const invite = find(params.id)
+        const invite = invites.find(params.id)
         return invite ? ok({ state: stateOf(invite), inviter: inviterOf(invite) }) : notFound
       },
     },
@@ -93,16 +67,16 @@ export function inviteRoutes({ store, conversations, clock }: InviteRoutesNeeds)
       method: 'POST',
       path: '/v1/invites/{id}/join',
       handle({ person, params }) {
-        const invite = find(params.id)
+        const invite = invites.find(params.id)
         if (!invite) return notFound
-        const { conversation: id, role, inviter } = invite
+        const { target: id, role, inviter } = invite
         const state = stateOf(invite)
         const isMember = conversations.roleOf(id, person) !== undefined
         // Whoever has joined with it may not have heard so, and asks again.
-        const hasJoined = state === 'used' && isMember && isFor(invite, person)
+        const hasJoined = state === 'used' && isMember && invites.isFor(invite, person)
         if (state !== 'pending' && !hasJoined) return problem(410, `invite_${state}`)
-        if (!isFor(invite, person)) return problem(403, 'invite_for_another_account')
-        settle(invite.id, 'used')
+        if (!invites.isFor(invite, person)) return problem(403, 'invite_for_another_account')
+        invites.settle(invite.id, 'accepted')
         if (!isMember) {
           store.run(
             'insert into members (conversation, person, role, invited_by) values (?, ?, ?, ?)',

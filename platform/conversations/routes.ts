@@ -29,6 +29,8 @@ export interface ConversationRoutesNeeds {
 /** How long somebody counts as present after they were last heard of. */
 const presentMs = 15_000
 
+export const linkOf = (invite: string) => `ridavuz://invite/${invite}`
+
 export const isRole = (role: unknown): role is Exclude<Role, 'owner'> =>
   role === 'can_approve' || role === 'member' || role === 'viewer'
 
@@ -92,17 +94,12 @@ export function conversationRoutes({
         if (project !== null && !projects.roleOf(project, person)) return problem(404, 'project_not_found')
         const computer = workplace.add(person, body.computer)
         if (typeof computer !== 'string') return computer
-        const id = conversations.begin(person, { title: text(body.title, 200) ?? '', computer })
+        const id = conversations.begin(person, { title: text(body.title, 200) ?? '', computer, project })
         const names = ['model', 'model_provider', 'model_provider_id']
         const settings = Object.fromEntries(
           names.flatMap((name) => (text(body[name]) ? [[name, text(body[name])]] : [])),
         )
-        store.run(
-          'update conversations set json = ?, project = ? where id = ?',
-          JSON.stringify({ settings }),
-          project,
-          id,
-        )
+        store.run('update conversations set json = ? where id = ?', JSON.stringify({ settings }), id)
         return ok({ id, computerId: computer })
       },
     },
@@ -157,12 +154,12 @@ export function conversationRoutes({
             ...(invited_by && { invitedBy: invited_by }),
           })),
           ...(role === 'owner' && {
-            invites: store.all(
-              `select id, role, status, created_at as createdAt, expires_at as expiresAt, 'ridavuz://invite/' || id as link
-               from invites
-               where conversation = ? and status = 'pending' order by n`,
-              id,
-            ),
+            invites: conversations.invites
+              .into(id)
+              .filter(({ status }) => status === 'pending')
+              .map(({ id, role, status, created_at: createdAt, expires_at: expiresAt }) => ({
+                ...{ id, role, status, createdAt, expiresAt, link: linkOf(id) },
+              })),
           }),
         }),
       ),

@@ -1,6 +1,7 @@
 /** Who belongs to which organization, and what that means for their cloud work. */
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
+import { createInvites, forgetInvites } from '#platform/account/invites.ts'
 import { type People, type Person, plainName } from '#platform/account/people.ts'
 import { type Answer, refuse } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
@@ -39,17 +40,6 @@ export interface Organization {
   decisions: Decisions
 }
 
-export interface Invite {
-  id: string
-  organization: string
-  email: string
-  role: Role
-  inviter: string
-  status: 'pending' | 'accepted' | 'revoked'
-  created_at: string
-  expires_at: string
-}
-
 /** How the log names a member. */
 export const memberOf = (organization: string, person: string) => ({
   targetType: 'organization_member',
@@ -66,10 +56,9 @@ const reasons = {
 const refused = (status: number, code: keyof typeof reasons, { name }: Organization) =>
   refuse(status, code, `${name} ${reasons[code]}`)
 
-const week = 7 * 86_400_000
-
 export function createOrganizations({ store, people, clock }: { store: Store; people: People; clock: Clock }) {
   const now = () => new Date(clock.now()).toISOString()
+  const invites = createInvites<Role>('organization', { store, clock })
   const trail = createTrail({ store, now })
 
   function load(id: string): Organization | null {
@@ -125,18 +114,9 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
     return load(id)!
   }
 
-  const invitesFor = ({ email }: Person) =>
-    store.all<Invite>(
-      "select * from organization_invites where email = ? and status = 'pending' and expires_at > ? order by n",
-      ...[email.toLowerCase(), now()],
-    )
-
   function remove(organization: string, person: string) {
     store.run('delete from organization_members where organization = ? and person = ?', organization, person)
   }
-
-  const settle = (invite: string, status: Invite['status']) =>
-    store.run('update organization_invites set status = ? where id = ?', status, invite)
 
   store.write(() => {
     // Some people come with an organization: the first founds it, the others are its members.
@@ -151,7 +131,7 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
   })
 
   return {
-    ...{ now, trail, members, of, found, setRole, remove, settle, month, requests },
+    ...{ now, trail, members, of, found, setRole, remove, invites, month, requests },
     decide<Name extends keyof Decisions>(
       { id, decisions }: Organization,
       name: Name,
@@ -162,35 +142,25 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
       const next = { ...decisions, [name]: { rule, revision, updatedBy: by.id, updatedAt: now() } }
       store.run('update organizations set json = ? where id = ?', JSON.stringify(next), id)
     },
-    invites: (organization: string) =>
-      store.all<Invite>('select * from organization_invites where organization = ? order by n', organization),
     /** Whoever is asked again has one invitation: the last. */
-    invite({ id: organization }: Organization, email: string, role: Role, by: Person) {
-      const id = randomBytes(24).toString('base64url')
-      store.run(
-        "update organization_invites set status = 'revoked' where organization = ? and email = ? and status = 'pending'",
-        ...[organization, email],
-      )
-      store.run(
-        `insert into organization_invites (id, organization, email, role, inviter, created_at, expires_at)
-         values (?, ?, ?, ?, ?, ?, ?)`,
-        ...[id, organization, email, role, by.id, now(), new Date(clock.now() + week).toISOString()],
-      )
-      return id
+    invite({ id }: Organization, email: string, role: Role, by: Person) {
+      for (const one of invites.into(id))
+        if (one.email === email && one.status === 'pending') invites.settle(one.id, 'revoked')
+      return invites.add(id, email, role, by).id
     },
 
     /** What somebody has been asked into, for the page on which they answer. */
     invitations: {
       of: (person: Person) =>
-        invitesFor(person).map(({ id, organization, role, inviter }) => ({
-          ...{ id, into: load(organization)!.name, as: role },
+        invites.to(person).map(({ id, target, role, inviter }) => ({
+          ...{ id, into: load(target)!.name, as: role },
           by: people.find(inviter)?.name ?? null,
         })),
       answer(id: string, person: Person, joins: boolean) {
-        const invite = invitesFor(person).find((one) => one.id === id)
+        const invite = invites.to(person).find((one) => one.id === id)
         if (!invite) return
-        const { organization, role } = invite
-        settle(id, joins ? 'accepted' : 'revoked')
+        const { target: organization, role } = invite
+        invites.settle(id, joins ? 'accepted' : 'revoked')
         const isMember = members(organization).some((member) => member.person === person.id)
         if (joins && !isMember) join(organization, person, role)
         const action = joins ? 'invitation_accepted' : 'invitation_revoked'
@@ -231,8 +201,7 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
     },
 
     /** Their account ends. What would have no owner gets another one, and what is empty goes. */
-    forget({ id, email }: Person) {
-      store.run('delete from organization_invites where email = ? or inviter = ?', email.toLowerCase(), id)
+    forget({ id }: Person) {
       for (const { organization } of store.all<{ organization: string }>(
         'select organization from organization_members where person = ?',
         id,
@@ -243,7 +212,8 @@ export function createOrganizations({ store, people, clock }: { store: Store; pe
           .sort((one, other) => roles.indexOf(one.role) - roles.indexOf(other.role))
         if (!next) {
           store.run('delete from organizations where id = ?', organization)
-          for (const table of ['members', 'invites', 'domains', 'requests', 'trail'])
+          forgetInvites(store, { target: organization })
+          for (const table of ['members', 'domains', 'requests', 'trail'])
             store.run(`delete from organization_${table} where organization = ?`, organization)
           continue
         }

@@ -1,6 +1,7 @@
 /** An organization as its people see and change it. Who may do what depends on their role; each change goes into the log. */
 import { createHash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
+import { readEmail } from '#platform/account/invites.ts'
 import type { People } from '#platform/account/people.ts'
 import {
   type Answer,
@@ -206,9 +207,9 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       path: `${at}/invitations`,
       handle: reads('org.member.invite', ({ organization }) =>
         ok({
-          invitations: organizations.invites(organization.id).map((invite) => ({
+          invitations: organizations.invites.into(organization.id).map((invite) => ({
             ...{ id: invite.id, role: invite.role, createdAt: invite.created_at, expiresAt: invite.expires_at },
-            status: invite.status === 'pending' && invite.expires_at <= organizations.now() ? 'expired' : invite.status,
+            status: organizations.invites.stateOf(invite),
           })),
         }),
       ),
@@ -218,8 +219,8 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       path: `${at}/invitations`,
       handle: within('org.member.invite', (asked) => {
         const { organization, person, body, may } = asked
-        const email = text(body.email, 254)?.toLowerCase()
-        if (!email || !/^[^\s@]+@[^\s@]+$/.test(email)) return problem(422, 'organization_invitation_email_invalid')
+        const email = readEmail(body.email)
+        if (!email) return problem(422, 'organization_invitation_email_invalid')
         if (!isRole(body.role)) return problem(422, 'organization_role_invalid')
         if (body.role === 'owner' && !may('org.member.role.write')) return denied(asked, 'org.member.role.write')
         const isThere = organizations.members(organization.id).some((one) => people.find(one.person)?.email === email)
@@ -234,10 +235,10 @@ export function organizationRoutes(needs: OrganizationRoutesNeeds): (Route | Ope
       path: `${at}/invitations/{invite}`,
       handle: within('org.member.invite', (asked) => {
         const { organization, params } = asked
-        const invite = organizations.invites(organization.id).find(({ id }) => id === params.invite)
-        if (invite?.status !== 'pending') return gone
+        const invite = organizations.invites.find(params.invite)
+        if (invite?.target !== organization.id || invite.status !== 'pending') return gone
         const { id } = invite
-        organizations.settle(id, 'revoked')
+        organizations.invites.settle(id, 'revoked')
         return done(asked, { action: 'invitation_revoked', targetType: 'organization_invitation', targetId: id })
       }),
     },

@@ -2,6 +2,7 @@
  * What people do in projects that no page does: `npm run platform -- KIND --project NAME …`, as long as they do it on this
  * computer.
  */
+import { readEmail } from '#platform/account/invites.ts'
 import type { People, Person } from '#platform/account/people.ts'
 import { type Answer, notFound, ok, type OpenRoute, problem, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
@@ -53,8 +54,8 @@ export function projectCommands({ store, people, projects }: ProjectCommandsNeed
       return ok({ id: projects.addFile(id, { name, mime: text(body.mime) ?? 'text/plain', content }) })
     }),
     command('project-invitations', (body, { id }, by) => {
-      const email = text(body.email, 254)?.toLowerCase()
-      return email ? ok({ id: projects.invite(id, by, email).id }) : problem(422, 'email_missing')
+      const email = readEmail(body.email)
+      return email ? ok({ id: projects.invites.add(id, email, 'member', by).id }) : problem(422, 'email_missing')
     }),
   ]
 }

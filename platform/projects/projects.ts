@@ -1,6 +1,7 @@
 /** What people bring together here: conversations about one goal, what the agent should know there, and who takes part. */
 import { randomUUID } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
+import { createInvites, forgetInvites } from '#platform/account/invites.ts'
 import type { People, Person } from '#platform/account/people.ts'
 import type { Store } from '#platform/store/store.ts'
 
@@ -45,27 +46,17 @@ export interface ProjectMember {
   joined_at: string
 }
 
-export interface ProjectInvitation {
-  id: string
-  project: string
-  email: string
-  inviter: string
-  status: 'pending' | 'accepted' | 'revoked'
-  created_at: string
-  expires_at: string
-}
-
 export type Projects = ReturnType<typeof createProjects>
 
-const week = 7 * 86_400_000
 /** All that hangs on a project by its id. */
 const parts = [
-  ...['project_people', 'project_invitations', 'project_notes', 'project_files', 'project_programs', 'project_answers'],
+  ...['project_people', 'project_notes', 'project_files', 'project_programs', 'project_answers'],
   ...['room_messages', 'reply_watches', 'reply_notices'],
 ]
 
 export function createProjects({ store, people, clock }: { store: Store; people: People; clock: Clock }) {
   const now = () => new Date(clock.now()).toISOString()
+  const invites = createInvites<'member'>('project', { store, clock })
   const read = (row: { json: string; updated_at: string } | undefined): Project | null =>
     row ? { ...JSON.parse(row.json), updatedAt: row.updated_at } : null
 
@@ -94,6 +85,7 @@ export function createProjects({ store, people, clock }: { store: Store; people:
     for (const table of parts) store.run(`delete from ${table} where project = ?`, id)
     store.run('update conversations set project = null where project = ?', id)
     store.run('update chat_links set project = null, selection = null, conversation = null where project = ?', id)
+    forgetInvites(store, { target: id })
     store.run('delete from projects where id = ?', id)
   }
 
@@ -108,23 +100,15 @@ export function createProjects({ store, people, clock }: { store: Store; people:
       store.run(`delete from ${table} where project = ? and person = ?`, id, person)
   }
 
-  const invitationState = ({ status, expires_at }: ProjectInvitation) =>
-    status === 'pending' && Date.parse(expires_at) <= clock.now() ? 'expired' : status
-
-  const invitationsTo = ({ email }: Person) =>
-    store
-      .all<ProjectInvitation>('select * from project_invitations where email = ? order by n', email.toLowerCase())
-      .filter((one) => invitationState(one) === 'pending')
-
   /** False when it is for somebody else, or no longer good. */
   function answer(id: string, person: Person, joins: boolean): boolean {
-    const invitation = store.get<ProjectInvitation>('select * from project_invitations where id = ?', id)
-    if (!invitation || invitation.email !== person.email.toLowerCase()) return false
+    const invite = invites.find(id)
+    if (!invite || !invites.isFor(invite, person)) return false
     // Whoever has joined with it may not have heard so, and asks again.
-    if (joins && invitation.status === 'accepted' && roleOf(invitation.project, person)) return true
-    if (invitationState(invitation) !== 'pending') return false
-    store.run('update project_invitations set status = ? where id = ?', joins ? 'accepted' : 'revoked', id)
-    if (joins) join(invitation.project, person.id, 'member')
+    if (joins && invite.status === 'accepted' && roleOf(invite.target, person)) return true
+    if (!invites.isOpen(invite)) return false
+    invites.settle(id, joins ? 'accepted' : 'revoked')
+    if (joins) join(invite.target, person.id, invite.role)
     return true
   }
 
@@ -136,7 +120,7 @@ export function createProjects({ store, people, clock }: { store: Store; people:
     remove,
     leave,
     join,
-    invitationState,
+    invites,
     /** By its id, or else the newest of that name. */
     named: (name: string) =>
       load(name) ??
@@ -198,21 +182,11 @@ export function createProjects({ store, people, clock }: { store: Store; people:
       )
       return store.get<ProjectNote>('select * from project_notes where id = ?', note)!
     },
-    invite(id: string, inviter: Pick<Person, 'id'>, email: string): ProjectInvitation {
-      const invitation = randomUUID()
-      store.run(
-        `insert into project_invitations (id, project, email, inviter, status, created_at, expires_at)
-         values (?, ?, ?, ?, 'pending', ?, ?)`,
-        ...[invitation, id, email, inviter.id, now(), new Date(clock.now() + week).toISOString()],
-      )
-      return store.get<ProjectInvitation>('select * from project_invitations where id = ?', invitation)!
-    },
-    invitationsTo,
     /** For the page on which people answer. */
     invitations: {
       of: (person: Person) =>
-        invitationsTo(person).map(({ id, project, inviter }) => ({
-          ...{ id, into: load(project)!.name, as: 'member', by: people.find(inviter)?.name ?? null },
+        invites.to(person).map(({ id, target, role, inviter }) => ({
+          ...{ id, into: load(target)!.name, as: role, by: people.find(inviter)?.name ?? null },
         })),
       answer: (id: string, person: Person, joins: boolean) => void answer(id, person, joins),
     },
@@ -227,7 +201,6 @@ export function createProjects({ store, people, clock }: { store: Store; people:
         else leave(project, person.id)
       }
       store.run('delete from chat_links where person = ?', person.id)
-      store.run('delete from project_invitations where inviter = ? or email = ?', person.id, person.email.toLowerCase())
     },
   }
 }

@@ -1,9 +1,10 @@
 /** Projects as their people see and change them. */
+import { type Invite, readEmail } from '#platform/account/invites.ts'
 import type { Person } from '#platform/account/people.ts'
 import { type Answer, type Asked, notFound, ok, problem, refuse, type Route, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import { programsOf, setProgramState } from './programs.ts'
-import type { Project, ProjectFields, ProjectInvitation, ProjectNote, ProjectRole, Projects } from './projects.ts'
+import type { Project, ProjectFields, ProjectNote, ProjectRole, Projects } from './projects.ts'
 
 const most: Record<keyof ProjectFields, number> = {
   name: 80,
@@ -59,8 +60,8 @@ export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): R
   const shownNote = ({ created_at: createdAt, updated_at: updatedAt, id, kind, content, revision }: ProjectNote) => ({
     ...{ id, kind, content, revision, createdAt, updatedAt, status: 'active', source: 'person' },
   })
-  const shownInvitation = (one: ProjectInvitation) => ({
-    ...{ id: one.id, projectId: one.project, status: projects.invitationState(one) },
+  const shownInvitation = (one: Invite<'member'>) => ({
+    ...{ id: one.id, projectId: one.target, status: projects.invites.stateOf(one) },
     ...{ createdAt: one.created_at, expiresAt: one.expires_at },
   })
   const noteOf = ({ id }: Project, note: string | undefined) =>
@@ -231,11 +232,9 @@ export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): R
           role,
           people: shownPeople(projects, id),
           ...(role === 'owner' && {
-            invitations: store
-              .all<ProjectInvitation>(
-                "select * from project_invitations where project = ? and status = 'pending' order by n",
-                id,
-              )
+            invitations: projects.invites
+              .into(id)
+              .filter(({ status }) => status === 'pending')
               .map(shownInvitation),
           }),
         }),
@@ -245,19 +244,18 @@ export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): R
       method: 'POST',
       path: '/api/projects/{id}/people/invitations',
       handle: within(({ body, person }, { id }) => {
-        const email = text(body.email, 254)?.toLowerCase()
-        if (!email || !/^[^\s@]+@[^\s@]+$/.test(email)) return problem(422, 'invalid_invitation')
-        return ok({ invitation: shownInvitation(projects.invite(id, person, email)) })
+        const email = readEmail(body.email)
+        if (!email) return problem(422, 'invalid_invitation')
+        return ok({ invitation: shownInvitation(projects.invites.add(id, email, 'member', person)) })
       }, 'owner'),
     },
     {
       method: 'DELETE',
       path: '/api/projects/{id}/people/invitations/{invitation}',
       handle: within(({ params }, { id }) => {
-        const own = [params.invitation ?? '', id]
-        const isPending = "id = ? and project = ? and status = 'pending'"
-        if (!store.get(`select 1 as some from project_invitations where ${isPending}`, ...own)) return notFound
-        store.run(`update project_invitations set status = 'revoked' where ${isPending}`, ...own)
+        const invite = projects.invites.find(params.invitation)
+        if (invite?.target !== id || invite.status !== 'pending') return notFound
+        projects.invites.settle(invite.id, 'revoked')
         return ok()
       }, 'owner'),
     },
@@ -278,9 +276,9 @@ export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): R
       path: '/api/project-invitations',
       handle: ({ person }) =>
         ok({
-          invitations: projects.invitationsTo(person).map((one) => ({
+          invitations: projects.invites.to(person).map((one) => ({
             ...shownInvitation(one),
-            ...{ projectName: projects.load(one.project)?.name, invitedBy: projects.nameOf(one.inviter) },
+            ...{ projectName: projects.load(one.target)?.name, invitedBy: projects.nameOf(one.inviter) },
           })),
           sharedProjects: projects.of(person, 'member').map(({ id, name, description }) => {
             const owner = projects.members(id).find(({ role }) => role === 'owner')

@@ -54,6 +54,6 @@ export function seedProjects(store: Store, projects: Projects, now: number): voi
       description: 'What happens to the application on boats, trains and mountains.',
     })
     projects.join(field, mira.id, 'member')
-    projects.invite(field, yuki, 'jonas@ridavuz.test')
+    projects.invites.add(field, 'jonas@ridavuz.test', 'member', yuki)
   })
 }

@@ -7,6 +7,7 @@
  * envelopes      the record of a conversation. `piece_of` names the item whose text grows by this entry, until it is whole.
  * messages       what people have said, in the order in which the agent hears it.
  * files          what messages bring along, in base64.
+ * invitations    by e-mail, into the conversation, project or organization that is their `target`.
  * connections    the apps that somebody's account is connected to. Nothing in them is secret.
  * projects       `updated_at` is the version that a change is made to: it moves with what people write there alone.
  * room_messages  `root` is the message that it answers; a root may lead to the `conversation` that works on it.
@@ -191,5 +192,25 @@ export const steps = [
   `
   create table carts (n integer primary key, id text not null unique, connection text not null, json text not null);
   create index cart_connection on carts (connection);
+  `,
+  `
+  create table invitations (
+    n integer primary key, id text not null unique, kind text not null, target text not null, email text not null,
+    role text not null, inviter text not null, status text not null, created_at text not null, expires_at text not null
+  );
+  create index invitation_target on invitations (target);
+  create index invitation_email on invitations (email);
+  insert into invitations (id, kind, target, email, role, inviter, status, created_at, expires_at)
+    select id, 'conversation', conversation, email, role, inviter, iif(status = 'used', 'accepted', status), created_at,
+      expires_at from invites order by n;
+  insert into invitations (id, kind, target, email, role, inviter, status, created_at, expires_at)
+    select id, 'project', project, email, 'member', inviter, status, created_at, expires_at
+    from project_invitations order by n;
+  insert into invitations (id, kind, target, email, role, inviter, status, created_at, expires_at)
+    select id, 'organization', organization, email, role, inviter, status, created_at, expires_at
+    from organization_invites order by n;
+  drop table invites;
+  drop table project_invitations;
+  drop table organization_invites;
   `,
 ]
