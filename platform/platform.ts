@@ -35,6 +35,8 @@ import { createModels } from './models/models.ts'
 import { createBriefs } from './projects/brief.ts'
 import { chatRoutes } from './projects/chats.ts'
 import { projectCommands } from './projects/commands.ts'
+import { runPrograms } from './projects/programRuns.ts'
+import { createPrograms } from './projects/programs.ts'
 import { createProjects } from './projects/projects.ts'
 import { roomRoutes } from './projects/rooms.ts'
 import { createPlacements } from './placements/placements.ts'
@@ -122,7 +124,8 @@ export async function startPlatform({
     ...{ store, clock, launch: launch && customize.handOutKeys(launch), folder, waste, furnish: setups.furnish, log },
   })
   const projects = createProjects({ store, people, clock })
-  seedProjects(store, projects, clock.now())
+  const programs = createPrograms({ store, clock })
+  seedProjects(store, projects, programs, clock.now())
   const briefs = createBriefs({ store, projects })
   const talk = createTalk({ store, people, clock, conversations, computers, prepare, briefs, log })
   const placements = createPlacements({
@@ -163,10 +166,10 @@ export async function startPlatform({
       ...customize.routes,
       ...maintainerRoutes({ store, clock }),
       ...createKeptArtifacts({ store, talk, log }),
-      ...projectRoutes({ store, projects, clock }),
+      ...projectRoutes({ store, projects, programs }),
       ...roomRoutes({ store, projects }),
       ...chatRoutes({ store, projects }),
-      ...projectCommands({ store, people, projects }),
+      ...projectCommands({ store, people, projects, programs }),
       ...organizationRoutes({ store, people, organizations, lookUp }),
     ],
   })
@@ -178,8 +181,12 @@ export async function startPlatform({
   const keepAccounts = endAccounts({ store, people, organizations, conversations, ...own, clock })
   talk.resume()
   placements.resume()
+  const endPrograms = runPrograms({
+    ...{ store, people, clock, projects, programs, environments, conversations, computers, workplace, talk, log },
+  })
   async function stop() {
     keepAccounts()
+    endPrograms()
     const closed = new Promise((done) => server.close(done))
     server.closeAllConnections()
     await Promise.all([closed, placements.close(), setups.close(), computers.close(), models.stop()])

@@ -2,7 +2,7 @@
 import type { Workplace } from '#platform/conversations/routes.ts'
 import type { Environments } from '#platform/environments/environments.ts'
 import { isBranch } from '#platform/environments/form.ts'
-import { problem, text } from '#platform/http/route.ts'
+import { problem, refuse, text } from '#platform/http/route.ts'
 import type { Organizations } from '#platform/organizations/organizations.ts'
 import type { Computers } from './computers.ts'
 import type { createOperations } from './operations.ts'
@@ -29,7 +29,8 @@ export function createWorkplace({
       const { environmentId, branch } = (wanted ?? {}) as Record<string, unknown>
       const id = text(environmentId) ?? environments.of(owner).find(({ is_default }) => is_default)?.id
       const environment = id === undefined ? null : environments.load(id, owner)
-      if (!environment || environment.archived) return problem(404, 'environment_not_found')
+      if (!environment || environment.archived)
+        return refuse(404, 'environment_not_found', 'There is no cloud environment for it.')
       const own = text(branch) ?? null
       if (own !== null && !isBranch(own)) return problem(422, 'environment_repository_invalid')
       const refusal = organizations.refuseComputer(owner)

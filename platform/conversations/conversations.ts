@@ -158,6 +158,7 @@ export function createConversations({ store, people, clock }: { store: Store; pe
           'messages',
           'files',
           'project_answers',
+          'program_runs',
           'kept_artifacts',
         ])
           store.run(`delete from ${table} where conversation = ?`, id)

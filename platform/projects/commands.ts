@@ -7,6 +7,7 @@ import type { People, Person } from '#platform/account/people.ts'
 import { type Answer, notFound, ok, type OpenRoute, problem, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import { addChatLink, channels } from './chats.ts'
+import type { Programs } from './programs.ts'
 import type { Project, Projects } from './projects.ts'
 import { addMessage, findRoot } from './rooms.ts'
 
@@ -14,11 +15,13 @@ export interface ProjectCommandsNeeds {
   store: Store
   people: People
   projects: Projects
+  programs: Programs
 }
 
 const longestText = 100_000
+const isWithin = (number: number, most: number) => Number.isInteger(number) && number >= 0 && number <= most
 
-export function projectCommands({ store, people, projects }: ProjectCommandsNeeds): OpenRoute[] {
+export function projectCommands({ store, people, projects, programs }: ProjectCommandsNeeds): OpenRoute[] {
   /** `by` names who does it; without one it is the project's owner. */
   const command = (kind: string, act: (body: Record<string, unknown>, project: Project, by: Person) => Answer) => ({
     ...({ open: true, isEntry: true, method: 'POST' } as const),
@@ -52,6 +55,26 @@ export function projectCommands({ store, people, projects }: ProjectCommandsNeed
       const content = text(body.text, longestText)
       if (!name || !content) return problem(422, 'name_and_text_missing')
       return ok({ id: projects.addFile(id, { name, mime: text(body.mime) ?? 'text/plain', content }) })
+    }),
+    // Made with its prompt, and later turned on and off by its name. Mondays are 1, and hours those of the world's time.
+    command('programs', (body, { id }) => {
+      const name = text(body.name, 80)
+      const status = body.status ?? 'enabled'
+      if (!name || (status !== 'enabled' && status !== 'paused')) return problem(422, 'name_or_status_missing')
+      const known = programs.of(id).find((one) => one.name === name)
+      if (known) return programs.setState(id, known.id, status) ? ok({ id: known.id }) : notFound
+      const prompt = text(body.prompt, longestText)
+      const days = [
+        ...new Set(
+          String(body.days ?? '0,1,2,3,4,5,6')
+            .split(',')
+            .map(Number),
+        ),
+      ]
+      const hour = Number(body.hour ?? 7)
+      const isPlanned = days.every((day) => isWithin(day, 6)) && isWithin(hour, 23)
+      if (!prompt || !isPlanned) return problem(422, 'prompt_days_or_hour_missing')
+      return ok({ id: programs.add(id, { name, prompt, days, hour }, status) })
     }),
     command('project-invitations', (body, { id }, by) => {
       const email = readEmail(body.email)

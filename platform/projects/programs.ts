@@ -1,53 +1,92 @@
-/** Work that a project has planned. Nothing runs it here: it shows what there is. */
+/** Work that projects have planned: what it is, when it is due, and why it didn't work the last time. */
+import { randomUUID } from 'node:crypto'
+import type { Clock } from '#core/clock.ts'
+import { createSignal } from '#core/signal.ts'
 import type { Store } from '#platform/store/store.ts'
 
-export interface Program {
-  id: string
+export interface ProgramFields {
   name: string
-  status: 'draft' | 'enabled' | 'paused'
-  reviewRequired: boolean
   prompt: string
   /** On these days of the week, Sunday being 0, at this hour of the world's time. */
-  days: number[]
+  days: readonly number[]
   hour: number
 }
 
-type Row = { json: string }
-
-function nextRun({ days, hour }: Program, now: number): string {
-  const at = new Date(now)
-  at.setUTCHours(hour, 0, 0, 0)
-  while (at.getTime() <= now || !days.includes(at.getUTCDay())) at.setUTCDate(at.getUTCDate() + 1)
-  return at.toISOString()
+export interface Program extends ProgramFields {
+  id: string
+  project: string
+  status: 'draft' | 'enabled' | 'paused'
+  reviewRequired: boolean
+  /** What was due until then has begun, or nobody wanted it. */
+  since: string
+  trouble?: string
 }
 
-export const addProgram = (store: Store, project: string, program: Program) =>
-  store.run(
-    'insert into project_programs (id, project, json) values (?, ?, ?)',
-    ...[program.id, project, JSON.stringify(program)],
-  )
+export type Programs = ReturnType<typeof createPrograms>
 
-export const programsOf = (store: Store, project: string, now: number) =>
-  store.all<Row>('select json from project_programs where project = ? order by n', project).map(({ json }) => {
-    const program = JSON.parse(json) as Program
-    const { id, name, status, reviewRequired, prompt, days, hour } = program
-    return {
-      ...{ id, projectId: project, kind: 'automation', name, status, reviewRequired, definition: { prompt } },
-      execution: {
-        trigger: 'schedule',
-        schedule: { cron: `0 ${hour} * * ${days.join(',')}`, timezone: 'UTC' },
-        nextRunAt: status === 'enabled' ? nextRun(program, now) : null,
-      },
-    }
-  })
+function nextRun({ days, hour }: ProgramFields, after: number): number {
+  const at = new Date(after)
+  at.setUTCHours(hour, 0, 0, 0)
+  while (at.getTime() <= after || !days.includes(at.getUTCDay())) at.setUTCDate(at.getUTCDate() + 1)
+  return at.getTime()
+}
 
-/** A person who turns it on has looked at it. */
-export function setProgramState(store: Store, project: string, id: string, status: 'enabled' | 'paused'): boolean {
-  const isThere = 'id = ? and project = ?'
-  if (!store.get(`select 1 as some from project_programs where ${isThere}`, id, project)) return false
-  store.run(
-    `update project_programs set json = json_set(json, '$.status', ?, '$.reviewRequired', json('false')) where ${isThere}`,
-    ...[status, id, project],
-  )
-  return true
+export function createPrograms({ store, clock }: { store: Store; clock: Clock }) {
+  const changed = createSignal()
+  const now = () => new Date(clock.now()).toISOString()
+  const all = (which = '', ...values: string[]): Program[] =>
+    store
+      .all<{ json: string; project: string }>(
+        `select json, project from project_programs ${which} order by n`,
+        ...values,
+      )
+      .map(({ json, project }) => ({ ...JSON.parse(json), project }))
+  const load = (id: string) => all('where id = ?', id)[0] ?? null
+  const isActive = ({ status, reviewRequired }: Program) => status === 'enabled' && !reviewRequired
+
+  /** Null takes a field away. */
+  const change = (id: string, fields: { [Name in keyof Program]?: Program[Name] | null }) =>
+    store.run('update project_programs set json = json_patch(json, ?) where id = ?', JSON.stringify(fields), id)
+
+  /** Also one that fell due while the platform was away: once, however long that was. */
+  const dueAt = (program: Program) => nextRun(program, Math.min(Date.parse(program.since), clock.now()))
+
+  return {
+    onChanged: changed.on,
+    load,
+    change,
+    add(project: string, fields: ProgramFields, status: Program['status']): string {
+      const id = randomUUID()
+      const json = JSON.stringify({ id, ...fields, status, reviewRequired: status === 'draft', since: now() })
+      store.run('insert into project_programs (id, project, json) values (?, ?, ?)', id, project, json)
+      store.afterwards(changed.tell)
+      return id
+    },
+    /** A person who turns it on has looked at it. */
+    setState(project: string, id: string, status: 'enabled' | 'paused'): boolean {
+      if (load(id)?.project !== project) return false
+      change(id, { status, reviewRequired: false, since: now() })
+      store.afterwards(changed.tell)
+      return true
+    },
+    /** What is turned on, and when it has to begin. */
+    planned: () =>
+      all()
+        .filter(isActive)
+        .map((program) => ({ program, at: dueAt(program) })),
+    of: (project: string) => all('where project = ?', project),
+    /** As pages read it. */
+    shown(program: Program) {
+      const { id, project, name, status, reviewRequired, prompt, days, hour, trouble = '' } = program
+      return {
+        ...{ id, projectId: project, kind: 'automation', name, status, reviewRequired, definition: { prompt } },
+        execution: {
+          trigger: 'schedule',
+          schedule: { cron: `0 ${hour} * * ${days.join(',')}`, timezone: 'UTC' },
+          nextRunAt: isActive(program) ? new Date(nextRun(program, clock.now())).toISOString() : null,
+          reason: trouble,
+        },
+      }
+    },
+  }
 }

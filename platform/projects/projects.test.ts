@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { systemClock } from '#core/clock.ts'
 import { startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
 import { testCloud } from '#tests/helpers/cloud.ts'
@@ -24,7 +25,7 @@ async function start(started = startPlatform()) {
       return { status: answer.status, ...((await answer.json()) as any) }
     }
   }
-  return { person, make }
+  return { person, make, platform }
 }
 
 type Person = Awaited<ReturnType<Awaited<ReturnType<typeof start>>['person']>>
@@ -151,4 +152,43 @@ test('a chat opens the work that its owner has chosen, and learns of a choice ma
   expect(chosen).toMatchObject({ configurationRevision: 2, work: target, command: `open-work ${chosen.selectionId}` })
   expect(await choose(null, 1, target)).toMatchObject({ status: 409 })
   expect(await choose(chosen.selectionId, 2, null)).toMatchObject({ work: null, command: null, selectionId: null })
+})
+
+test('planned work begins once when it is due, also when the platform ends meanwhile, and says why it did not work', async () => {
+  const cloud = await testCloud()
+  const week = 7 * 86_400_000
+  let passed = 0
+  const options = { clock: { ...systemClock, now: () => Date.now() + passed }, accessMs: 10 * week }
+  const { person, make, platform } = await start(cloud.start(options))
+  const ada = await person('Ada')
+  const { path } = await projectOf(ada)
+  const plan = (name: string, more: object) => make('programs', { name, ...more })
+  await plan('Depth', { prompt: 'say Nine metres.' })
+  const flood = await plan('Flood', { prompt: 'hang', days: '1', hour: '6' })
+  await plan('Later', { prompt: 'say Never.', status: 'paused' })
+  expect(await plan('Wrong', { prompt: 'x', days: '7' })).toBeUndefined()
+
+  const said = async (who = ada) => {
+    const { messages } = await who('GET', `${path}/room`)
+    const threads = messages.map(({ id }: { id: string }) => who('GET', `${path}/room/threads/${id}`))
+    const told = (await Promise.all(threads)).map(({ root, replies }) => [root, ...replies])
+    return told.map((all) => all.map(({ body }: { body: string }) => body)).sort()
+  }
+  const sessions = async () => (await ada('GET', path)).threads.map(({ title }: { title: string }) => title).sort()
+  expect([await said(), await sessions()]).toEqual([[], []])
+  passed = 3 * week
+  // Whoever plans something has the platform look.
+  await plan('Later', { status: 'paused' })
+  await vi.waitFor(async () => expect(await said()).toEqual([['Depth', 'It is done.'], ['Flood']]), 20_000)
+  expect((await ada('GET', path)).runSummaries).toMatchObject([{ title: 'Depth', summary: 'Nine metres.' }])
+
+  await platform.stop()
+  const again = await start(cloud.start(options))
+  const back = await again.person('Ada')
+  await vi.waitFor(async () => expect((await said(back))[1]).toHaveLength(2), 20_000)
+  const { programs } = await back('GET', `${path}/programs`)
+  const { reason, nextRunAt } = programs.find(({ id }: { id: string }) => id === flood).execution
+  expect((await said(back))[1]).toEqual(['Flood', `It didn’t work: ${reason}`])
+  expect(Date.parse(nextRunAt)).toBeGreaterThan(options.clock.now())
+  expect((await back('GET', path)).threads).toHaveLength(2)
 })

@@ -51,7 +51,7 @@ export type Projects = ReturnType<typeof createProjects>
 /** All that hangs on a project by its id. */
 const parts = [
   ...['project_people', 'project_notes', 'project_files', 'project_programs', 'project_answers'],
-  ...['room_messages', 'reply_watches', 'reply_notices'],
+  ...['room_messages', 'reply_watches', 'reply_notices', 'program_runs'],
 ]
 
 export function createProjects({ store, people, clock }: { store: Store; people: People; clock: Clock }) {

@@ -28,8 +28,10 @@ interface Watch {
 export interface Said {
   body: string
   root?: string | null
-  conversation?: string | null
+  conversation?: string | null | undefined
   at?: string
+  /** Also without a conversation. */
+  isOfAgent?: boolean
 }
 
 /** Every conversation is worked on by its owner's own agent. */
@@ -45,15 +47,21 @@ const firstLine = (body: string) => body.split('\n', 1)[0]!.slice(0, longestTitl
 /** A conversation's agent speaks for it; everybody else for themselves. */
 export function addMessage(store: Store, project: string, by: Pick<Person, 'id'>, said: Said): string {
   const id = `pm_${randomUUID().replaceAll('-', '')}`
-  const { body, root = null, conversation = null, at = new Date().toISOString() } = said
-  const author = conversation ? ['agent', agentOfAll.id] : ['user', by.id]
+  const {
+    body,
+    root = null,
+    conversation = null,
+    at = new Date().toISOString(),
+    isOfAgent = conversation !== null,
+  } = said
+  const author = isOfAgent ? ['agent', agentOfAll.id] : ['user', by.id]
   store.write(() => {
     store.run(
       `insert into room_messages (id, project, root, author_kind, author, body, created_at, conversation)
        values (?, ?, ?, ?, ?, ?, ?, ?)`,
       ...[id, project, root, ...author, body, at, conversation],
     )
-    if (root === null || conversation !== null) return
+    if (root === null || isOfAgent) return
     const waiting = 'root = ? and actor = ? and matched is null'
     for (const { person } of store.all<{ person: string }>(
       `select person from reply_watches where ${waiting}`,

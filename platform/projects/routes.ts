@@ -3,7 +3,7 @@ import { type Invite, readEmail } from '#platform/account/invites.ts'
 import type { Person } from '#platform/account/people.ts'
 import { type Answer, type Asked, notFound, ok, problem, refuse, type Route, text } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
-import { programsOf, setProgramState } from './programs.ts'
+import type { Programs } from './programs.ts'
 import type { Project, ProjectFields, ProjectNote, ProjectRole, Projects } from './projects.ts'
 
 const most: Record<keyof ProjectFields, number> = {
@@ -31,7 +31,7 @@ function readFields(body: Record<string, unknown>): Partial<ProjectFields> | nul
 export interface ProjectRoutesNeeds {
   store: Store
   projects: Projects
-  clock: { now(): number }
+  programs: Programs
 }
 
 export type WithinProject = (asked: Asked, project: Project, role: ProjectRole) => Answer
@@ -48,7 +48,7 @@ export const withinProject =
     return act(asked, project, role)
   }
 
-export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): Route[] {
+export function projectRoutes({ store, projects, programs }: ProjectRoutesNeeds): Route[] {
   const within = withinProject(projects)
 
   const shown = (project: Project, person: Person) => {
@@ -212,14 +212,14 @@ export function projectRoutes({ store, projects, clock }: ProjectRoutesNeeds): R
     {
       method: 'GET',
       path: '/api/projects/{id}/programs',
-      handle: within((_, { id }) => ok({ programs: programsOf(store, id, clock.now()) }), 'owner'),
+      handle: within((_, { id }) => ok({ programs: programs.of(id).map(programs.shown) }), 'owner'),
     },
     {
       method: 'POST',
       path: '/api/projects/{id}/programs/{program}/state',
       handle: within(({ params, body }, { id }) => {
         if (body.status !== 'enabled' && body.status !== 'paused') return problem(422, 'invalid_state')
-        return setProgramState(store, id, params.program!, body.status) ? ok() : notFound
+        return programs.setState(id, params.program!, body.status) ? ok() : notFound
       }, 'owner'),
     },
 

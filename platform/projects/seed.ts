@@ -1,14 +1,13 @@
 /** What the people begin with who are there from the start, so that there is something to see. */
-import { randomUUID } from 'node:crypto'
 import type { Store } from '#platform/store/store.ts'
 import { addChatLink } from './chats.ts'
-import { addProgram } from './programs.ts'
+import type { Programs } from './programs.ts'
 import type { Projects } from './projects.ts'
 import { addMessage } from './rooms.ts'
 
 const hour = 3_600_000
 
-export function seedProjects(store: Store, projects: Projects, now: number): void {
+export function seedProjects(store: Store, projects: Projects, programs: Programs, now: number): void {
   store.write(() => {
     // Somebody has been here, and may have removed all of it.
     const isUsed = store.get('select 1 as some from sessions') ?? store.get('select 1 as some from projects')
@@ -29,14 +28,11 @@ export function seedProjects(store: Store, projects: Projects, now: number): voi
       mime: 'text/csv',
       content: 'connection,seconds\ntrain,640\noffice,12\n',
     })
-    addProgram(store, id, {
-      ...{ id: randomUUID(), name: 'Upload times, every Monday', status: 'enabled', reviewRequired: false },
-      ...{ prompt: 'Measure how long an upload of 2 GB takes.', days: [1], hour: 7 },
-    })
-    addProgram(store, id, {
-      ...{ id: randomUUID(), name: 'Check the retry logs', status: 'draft', reviewRequired: true },
-      ...{ prompt: 'Look for uploads that were tried more than ten times.', days: [1, 4], hour: 6 },
-    })
+    // They cost something, so none of them runs until somebody wants it.
+    const upload = { name: 'Upload times, every Monday', prompt: 'Measure how long an upload of 2 GB takes.' }
+    programs.add(id, { ...upload, days: [1], hour: 7 }, 'paused')
+    const logs = { name: 'Check the retry logs', prompt: 'Look for uploads that were tried more than ten times.' }
+    programs.add(id, { ...logs, days: [1, 4], hour: 6 }, 'draft')
     const say = (by: { id: string }, body: string, at: string, root: string | null = null) =>
       addMessage(store, id, by, { body, at, root })
     say(yuki, 'Which files do customers on trains send most?', ago(50))

@@ -12,6 +12,7 @@
  * projects       `updated_at` is the version that a change is made to: it moves with what people write there alone.
  * room_messages  `root` is the message that it answers; a root may lead to the `conversation` that works on it.
  * chat_links     private chats elsewhere, and the work that each of them opens.
+ * program_runs   planned work that isn't over yet. It has begun once there is a `root`, its message in the project's room.
  * organization_trail  what was done there, each entry under the seal of all before it. `entries` and `seal` of the
  *                     organization are those of the last one.
  * setup_runs     how computers were set up, or tried, and under which key that was asked for. `setup_lines` is what it wrote.
@@ -212,5 +213,12 @@ export const steps = [
   drop table invites;
   drop table project_invitations;
   drop table organization_invites;
+  `,
+  // Nothing that was planned ever ran, so nobody has asked for what it costs.
+  `
+  create table program_runs (
+    conversation text primary key, program text not null, project text not null, root text
+  ) without rowid;
+  update project_programs set json = json_set(json, '$.status', 'paused') where json ->> '$.status' = 'enabled';
   `,
 ]

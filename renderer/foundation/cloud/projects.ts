@@ -1,10 +1,7 @@
 /** Projects of the person's account: conversations about one goal, what the agent should know there, and who takes part. */
 import {
-  count,
   flagOrFalse,
-  flagOrTrue,
   lenient,
-  listOfWords,
   orElse,
   orNull,
   read,
@@ -37,8 +34,8 @@ export const Project = record(() => ({
   name: someWords,
   ...{ description: wordsOrEmpty, instructions: wordsOrEmpty },
   ...{ defaultRepoProvider: wordsOrEmpty, defaultRepo: wordsOrEmpty, defaultBranch: wordsOrEmpty },
-  /** `updatedAt` is the version that a change is made to. */
-  ...{ createdAt: time, updatedAt: time },
+  /** The version that a change is made to. */
+  updatedAt: time,
 }))
 export type Project = z.output<typeof Project>
 
@@ -53,18 +50,10 @@ const ProjectThread = late(() =>
 export type ProjectThread = z.output<typeof ProjectThread>
 
 const ProjectRunSummary = record(() => ({
-  ...{ id: someWords, projectId: wordsOrEmpty, title: wordsOrEmpty, summary: wordsOrEmpty },
-  ...{ createdAt: time, updatedAt: time },
+  ...{ id: someWords, title: wordsOrEmpty, summary: wordsOrEmpty, updatedAt: time },
 }))
 
-const ProjectMemoryNote = record(() => ({
-  id: someWords,
-  kind: oneOf(['fact', 'preference'], 'fact'),
-  content: words,
-  revision: orElse(count, 1),
-  status: orElse(words, 'active'),
-  ...{ source: wordsOrEmpty, projectId: wordsOrNull, createdAt: wordsOrNull, updatedAt: wordsOrNull },
-}))
+const ProjectMemoryNote = record(() => ({ id: someWords, content: words }))
 
 const ProjectDetail = record(() => ({
   role: ProjectRole,
@@ -75,47 +64,36 @@ const ProjectDetail = record(() => ({
 }))
 export type ProjectDetail = z.output<typeof ProjectDetail>
 
-const ProjectFile = record(() => ({
-  ...{ id: someWords, name: someWords, mime: wordsOrEmpty },
-  ...{ size: orNull(count), version: orNull(z.number()), updatedAt: time },
-}))
+const ProjectFile = record(() => ({ id: someWords, name: someWords }))
 export type ProjectFile = z.output<typeof ProjectFile>
 
-export const ProjectPerson = record(() => ({
-  ...{ userId: someWords, role: ProjectRole, displayName: wordsOrEmpty, joinedAt: time },
-}))
+export const ProjectPerson = record(() => ({ userId: someWords, displayName: wordsOrEmpty }))
 export type ProjectPerson = z.output<typeof ProjectPerson>
 
 const ProjectInvitation = record(() => ({
   id: someWords,
-  projectId: wordsOrEmpty,
   status: oneOf(['pending', 'accepted', 'revoked', 'expired'], 'pending'),
-  ...{ createdAt: time, expiresAt: time, projectName: wordsOrEmpty, invitedBy: wordsOrEmpty },
 }))
 
 const SharedProject = record(() => ({
   ...{ id: someWords, name: someWords, description: wordsOrEmpty, owner: wordsOrEmpty },
-  role: oneOf(['owner', 'member'], 'member'),
 }))
 export type SharedProject = z.output<typeof SharedProject>
 
 const ProgramExecution = record(() => ({
-  ...{ ready: flagOrFalse, unsupported: flagOrFalse },
-  ...{ reasons: listOfWords, reason: wordsOrEmpty },
+  /** Why it didn't work the last time. */
+  reason: wordsOrEmpty,
   trigger: oneOf(['manual', 'schedule', 'event'], 'manual'),
   schedule: orNull(record(() => ({ cron: words, timezone: orElse(words, 'UTC') }))),
   nextRunAt: time,
 }))
 
 const ProjectProgram = record(() => ({
-  ...{ id: someWords, projectId: wordsOrEmpty, name: wordsOrEmpty },
-  kind: oneOf(['automation', 'security_scan'], 'automation'),
+  ...{ id: someWords, name: wordsOrEmpty },
   status: orElse(words, 'draft'),
-  version: orNull(z.number()),
   reviewRequired: flagOrFalse,
   definition: orElse(z.record(z.string(), z.unknown()), {}),
   execution: orNull(ProgramExecution),
-  ...{ createdAt: time, updatedAt: time },
 }))
 export type ProjectProgram = z.output<typeof ProjectProgram>
 
@@ -166,7 +144,7 @@ export const listProjectInvitations = (host: PlatformHost) =>
     host,
     'GET',
     '/api/project-invitations',
-    record(() => ({ invitations: some(ProjectInvitation), sharedProjects: some(SharedProject) })),
+    record(() => ({ sharedProjects: some(SharedProject) })),
   )
 
 export const loadProject = (host: PlatformHost, id: string) => platformCall(host, 'GET', projectPath(id), ProjectDetail)
@@ -178,7 +156,6 @@ export const listProjectPrograms = (host: PlatformHost, id: string) =>
   listed(host, [projectPath(id, '/programs'), 'programs'], ProjectProgram)
 
 const People = record(() => ({
-  role: ProjectRole,
   people: some(ProjectPerson),
   /** Null for whoever may not see them. */
   invitations: orNull(z.unknown()).transform((value) =>
@@ -193,7 +170,7 @@ export const loadProjectPeople = (host: PlatformHost, id: string) =>
 export async function addProjectNote(host: PlatformHost, id: string, text: string) {
   const content = read(NoteText, text)
   if (content === null) return invalidRefusal
-  const Saved = record(() => ({ memory: ProjectMemoryNote, changed: flagOrTrue }))
+  const Saved = record(() => ({ memory: ProjectMemoryNote }))
   return platformCall(host, 'POST', projectPath(id, '/memory/notes'), Saved, { body: { kind: 'fact', content } })
 }
 

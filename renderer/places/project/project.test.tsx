@@ -211,7 +211,8 @@ it('changes no chat that was changed elsewhere, and drops one that is gone, with
   })
   openPlace({ kind: 'project', id })
   const card = (digit: number) => page.getByRole('listitem').filter({ hasText: `chat ${digit}` })
-  await expect.element(page.getByText('chat 3')).toBeVisible()
+  // By then it knows how it stood.
+  await expect.element(card(2).getByText('No available work is selected.')).toBeVisible()
   async function choose(digit: number) {
     await card(digit).getByRole('combobox').click()
     await page.getByRole('option', { name: 'Depth' }).click()
@@ -254,7 +255,7 @@ test('one bad note costs nobody the others, and a role that isn’t known the wh
   const notes = [{ id: 'a', content: 'Deep' }, { id: 'b' }]
   const read = async (role: string) =>
     loadProject(createFakeHost(() => ok({ role, project, notes, threads: 7 })).host, id)
-  expect(await read('owner')).toMatchObject({ value: { notes: [{ id: 'a', kind: 'fact' }], threads: [] } })
+  expect(await read('owner')).toMatchObject({ value: { notes: [{ id: 'a', content: 'Deep' }], threads: [] } })
   expect(await read('viewer')).toMatchObject({ refusal: { code: 'unreadable' } })
 })
 

@@ -158,9 +158,14 @@ function ProgramState({ program: { reviewRequired, status, execution } }: { prog
   const when = formatRelativeTime(execution?.nextRunAt)
   const active = translate('projects.scheduled.active')
   return (
-    <small>
-      {when ? translate('common.pair', { a: active, b: translate('projects.scheduled.next', { when }) }) : active}
-    </small>
+    <>
+      <small>
+        {when ? translate('common.pair', { a: active, b: translate('projects.scheduled.next', { when }) }) : active}
+      </small>
+      {execution?.reason && (
+        <StatusLine state="blocked" word={translate('state.blocked')} detail={execution.reason} size={12} multiline />
+      )}
+    </>
   )
 }
 
