@@ -118,7 +118,9 @@ export async function startPlatform({
     ...{ store, people, clock, environments, repositories, gitHttp, runs, copies, waste, run, folder, log },
   })
   const { mayConnect } = organizations
-  const customize = createCustomize({ store, clock, marketplace, shops, origin, mayConnect, reach, log })
+  const customize = createCustomize({
+    ...{ store, people, seal, clock, marketplace, shops, origin, mayConnect, reach, log },
+  })
   const prepare = customize.bringConnectors
   const computers = createComputers({
     ...{ store, clock, launch: launch && customize.handOutKeys(launch), folder, waste, furnish: setups.furnish, log },

@@ -22,6 +22,12 @@ export interface PlatformNeeds {
 
 export type Platform = ReturnType<typeof createPlatform>
 
+/** Undefined where there are no accounts. */
+export function accountSite({ environment, build }: Omit<PlatformNeeds, 'fetch'>): string | undefined {
+  if (build.packaged) return build.accounts ? platformWebOrigin : undefined
+  return namedPlatform(environment.RIDAVUZ_PLATFORM_URL)?.origin
+}
+
 export function createPlatform({ environment, build, fetch }: PlatformNeeds) {
   const { packaged, accounts } = build
   const installed = accounts ? new URL(platformApiOrigin) : null

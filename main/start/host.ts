@@ -8,6 +8,7 @@ import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '#desktop/shell.ts'
 import { type Account, createAccount } from '#main/account/account.ts'
+import { accountSite } from '#main/account/platform.ts'
 import { createKeepAwake } from '#main/awake/awake.ts'
 import { createVuzezBoard } from '#main/board/board.ts'
 import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
@@ -78,7 +79,8 @@ export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const windowContexts: WindowContexts = new Map()
   const system = process.platform
-  const appPrefs = createAppPrefs({ userData, build })
+  const addresses = { ...build.addresses, account: accountSite({ environment, build }) }
+  const appPrefs = createAppPrefs({ userData, build: { ...build, addresses } })
   const diagnostics: Diagnostics = createDiagnostics({
     ...ground,
     windowContexts,

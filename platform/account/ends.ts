@@ -52,7 +52,8 @@ export function endAccounts(needs: AccountEndsNeeds): () => void {
     }
     projects.forget(person)
     for (const computer of computers.of(person)) store.afterwards(() => void computers.remove(computer.id))
-    store.run('delete from carts where connection in (select id from connections where person = ?)', id)
+    for (const table of ['carts', 'connection_keys'])
+      store.run(`delete from ${table} where connection in (select id from connections where person = ?)`, id)
     for (const table of ['sessions', 'files', 'repositories', 'saved_plugins', 'connections', 'placements'])
       store.run(`delete from ${table} where person = ?`, id)
     organizations.forget(person)

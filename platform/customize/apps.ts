@@ -1,12 +1,15 @@
-/** The apps that can be connected to an account. Those that want a sign-in wait until somebody has arranged one. */
+/** The apps that can be connected to an account. */
 import type { AccountConnectorApp, AccountConnectorTool } from '#core/records/accountConnectors.ts'
 import { CONNECTOR_CATALOG } from '#core/records/connectorCatalog.ts'
 
 export interface App extends AccountConnectorApp {
   manifest: NonNullable<AccountConnectorApp['manifest']>
+  /** Only the tools of its manifest are on. */
+  isChosen?: boolean
 }
 
 const readScope = 'docs:read'
+const accountScope = 'account:read'
 
 /** What those without a sign-in offer. None of it changes anything. */
 const toolsOf: Record<string, readonly (readonly [id: string, label: string, description: string])[]> = {
@@ -25,16 +28,21 @@ const reading = (id: string, label: string, description: string, scope: string):
   ...{ mutating: false, requiredScopes: [scope] },
 })
 
-const fromCatalog: readonly App[] = CONNECTOR_CATALOG.map(({ id, name, summary, category, url, auth }) => {
+const fromCatalog: readonly App[] = CONNECTOR_CATALOG.map((entry) => {
+  const { id, name, summary, category, url, auth, enabledTools = [] } = entry
   const isOpen = auth === 'none'
-  const tools = (toolsOf[id] ?? []).map(([tool, label, about]) => reading(tool, label, about, readScope))
+  const scope = isOpen ? readScope : accountScope
+  const tools = [...(toolsOf[id] ?? []), ...enabledTools.map((tool) => [tool, tool, ''] as const)]
   return {
-    ...{ id, label: name, summary, category, status: 'available', installable: isOpen },
-    ...{ authentication: isOpen ? 'none' : 'oauth', connectionMethod: 'mcp' },
-    manifest: { connectorId: id, kind: 'mcp', server: { url }, scopes: isOpen ? [readScope] : [], tools },
+    ...{ id, label: name, summary, category, status: 'available', installable: true },
+    ...{ authentication: isOpen ? 'none' : 'oauth', connectionMethod: 'mcp', isChosen: enabledTools.length > 0 },
+    manifest: {
+      ...{ connectorId: id, kind: 'mcp', server: { url }, scopes: [scope] },
+      tools: tools.map(([tool, label, about]) => reading(tool, label, about, scope)),
+    },
     ...(!isOpen && {
       oauth: {
-        ...{ configured: false, supported: true, pkce: true },
+        ...{ configured: true, supported: true, pkce: true },
         ...{ grantType: 'authorization_code', providerId: id, scopes: [] },
       },
     }),
@@ -54,6 +62,9 @@ const cart: App = {
     ],
   },
 }
+
+/** Agents reach it through this platform alone: it is a part of that, or wants a key that they don't learn. */
+export const isServedHere = ({ manifest, oauth }: App): boolean => !manifest.server || Boolean(oauth)
 
 /** `shops`: the domain that the shops are below, where one is known. */
 export const appsFor = (shops: string | null): readonly App[] => (shops ? [...fromCatalog, cart] : fromCatalog)

@@ -2,10 +2,10 @@
 import { ask } from '#platform/computers/ask.ts'
 import type { Machine } from '#platform/computers/machine.ts'
 import type { Person } from '#platform/account/people.ts'
-import type { App } from './apps.ts'
-import { type CartAccess, cartKeyVariable } from './cartAccess.ts'
-import { cartServerPath } from './cartServer.ts'
+import { type Access, keyVariable } from './access.ts'
+import { type App, isServedHere } from './apps.ts'
 import type { Connections } from './connections.ts'
+import { toolServerPath } from './toolServer.ts'
 
 interface Served {
   name: string
@@ -19,7 +19,7 @@ const path = '/v1/apps/mcp/servers'
 export interface CloudConnectorsNeeds {
   apps: readonly App[]
   connections: Connections
-  access: CartAccess
+  access: Access
   /** Of this platform. */
   origin(): string
 }
@@ -28,10 +28,11 @@ export interface CloudConnectorsNeeds {
 export function createCloudConnectors({ apps, connections, access, origin }: CloudConnectorsNeeds) {
   return async function bringConnectors(machine: Machine, person: Person | null): Promise<boolean> {
     const usable = person ? connections.usableBy(person) : []
-    access.speaks(machine, usable.find(({ app }) => app.manifest.kind === 'service')?.connection ?? null)
-    const wanted = usable.map(({ app: { id: name, manifest }, tools: enabled_tools }): Served => {
-      if (manifest.server) return { name, url: manifest.server.url, enabled_tools }
-      return { name, url: origin() + cartServerPath, enabled_tools, bearer_token_env_var: cartKeyVariable }
+    access.speaks(machine, person)
+    const wanted = usable.map(({ app, tools: enabled_tools }): Served => {
+      const { id: name } = app
+      if (!isServedHere(app)) return { name, url: app.manifest.server!.url, enabled_tools }
+      return { name, url: origin() + toolServerPath(name), enabled_tools, bearer_token_env_var: keyVariable(name) }
     })
     const list = await ask(machine, 'GET', path)
     if (!list || list.status >= 500) return false

@@ -1,6 +1,6 @@
 /**
- * The apps that an account is connected to. None of them needs anything secret, so nothing secret is kept. What was tested
- * is what its server said at that moment; whoever changes a connection names that moment.
+ * The apps that an account is connected to. Nothing in these records is secret: what the account has signed in with is kept
+ * apart. What was tested is what its server said at that moment; whoever changes a connection names that moment.
  */
 import { randomBytes } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
@@ -8,11 +8,19 @@ import type { AccountConnectorInstallation, AccountConnectorTool } from '#core/r
 import type { Person } from '#platform/account/people.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { App } from './apps.ts'
-import { type ServerTool, toolsOfServer } from './serverTools.ts'
+import { type ServerTool, type ToolServer, toolsOfServer } from './serverTools.ts'
+import type { SignIns } from './signIns.ts'
 
 export type Connection = AccountConnectorInstallation & { verificationRevision: string }
 
 export type Connections = ReturnType<typeof createConnections>
+
+/** What an agent can use for somebody. */
+export interface Usable {
+  app: App
+  connection: Connection
+  tools: string[]
+}
 
 export interface ConnectionsNeeds {
   store: Store
@@ -20,6 +28,7 @@ export interface ConnectionsNeeds {
   apps: readonly App[]
   /** Whether the person's organization lets them use it. */
   mayConnect(person: Person, app: string): boolean
+  signIns: SignIns
   reach: typeof fetch
   log(line: string): void
 }
@@ -27,7 +36,7 @@ export interface ConnectionsNeeds {
 const read = (row: { json: string } | undefined) => (row ? (JSON.parse(row.json) as Connection) : null)
 const newRevision = () => randomBytes(32).toString('hex')
 
-export function createConnections({ store, clock, apps, mayConnect, reach, log }: ConnectionsNeeds) {
+export function createConnections({ store, clock, apps, mayConnect, signIns, reach, log }: ConnectionsNeeds) {
   const load = (person: Person, id: string) =>
     read(store.get('select json from connections where person = ? and id = ?', person.id, id))
   const ofApp = (person: Person, app: string) =>
@@ -40,25 +49,49 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
       ...[connection.id, person.id, connection.connectorId, JSON.stringify(connection)],
     )
 
-  async function tested(connection: Connection, { manifest }: App): Promise<Connection> {
+  function serverOf({ id }: Connection, { manifest, oauth }: App): ToolServer {
+    const { url } = manifest.server!
+    return { url, reach, auth: oauth ? signIns.authFor(id, url) : undefined }
+  }
+
+  async function tested(connection: Connection, app: App): Promise<Connection> {
     const now = { ...connection, verificationRevision: newRevision() }
+    const credential = (state: string) =>
+      app.oauth && {
+        credentialConfigured: true,
+        oauthCredential: { state, updatedAt: new Date(clock.now()).toISOString() },
+      }
     try {
-      const found = await toolsOfServer(manifest.server!.url, reach)
+      const found = await toolsOfServer(serverOf(connection, app))
       return {
-        ...now,
+        ...{ ...now, ...credential('configured') },
         ...{ status: 'verified', verifiedAt: new Date(clock.now()).toISOString() },
         discoveredTools: found.map(({ name, description }) => ({ name, description })),
-        tools: found.map((tool) => declared(manifest, tool)),
+        tools: found.map((tool) => declared(app, tool)),
       }
     } catch (error) {
       log(`${connection.connectorId}: ${error instanceof Error ? error.message : error}`)
+      // The service takes what it has given no more.
+      if (app.oauth && !signIns.isThere(connection.id)) return { ...now, ...credential('expired'), status: 'expired' }
       return { ...now, status: 'failed' }
     }
+  }
+
+  /** Null when it was changed meanwhile. */
+  async function test(person: Person, connection: Connection, app: App): Promise<Connection | null> {
+    const next = await tested(connection, app)
+    return store.write(() => {
+      if (load(person, connection.id)?.verificationRevision !== connection.verificationRevision) return null
+      save(person, next)
+      return next
+    })
   }
 
   return {
     load,
     ofApp,
+    serverOf,
+    test,
     /** Null when there is one by then, or the account has ended. */
     async add(person: Person, app: App, enabledScopes: string[]): Promise<Connection | null> {
       const { id: connectorId, label, manifest } = app
@@ -68,7 +101,8 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
         ...{ matchesCatalog: true, verificationRevision: newRevision(), enabledScopes, discoveredTools: [] },
         ...{ tools: manifest.tools, permissions: { default: 'ask', tools: {} }, credentialConfigured: false },
       }
-      const connection = manifest.kind === 'mcp' ? await tested(made, app) : made
+      // Whoever has to sign in first does that next.
+      const connection = manifest.kind === 'mcp' && !app.oauth ? await tested(made, app) : made
       return store.write(() => {
         const isThere = store.get('select 1 as some from people where id = ?', person.id)
         if (!isThere || ofApp(person, connectorId)) return null
@@ -76,25 +110,17 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
         return connection
       })
     },
-    /** Null when it was changed meanwhile. */
-    async test(person: Person, connection: Connection, app: App): Promise<Connection | null> {
-      const next = await tested(connection, app)
-      return store.write(() => {
-        if (load(person, connection.id)?.verificationRevision !== connection.verificationRevision) return null
-        save(person, next)
-        return next
-      })
-    },
-    /** With the carts that were proposed through it. */
+    /** With the carts that were proposed through it, and what the account has signed in with. */
     remove({ id }: Connection) {
+      signIns.forget(id)
       store.run('delete from carts where connection = ?', id)
       store.run('delete from connections where id = ?', id)
     },
     /** What the agent can use when this person speaks with it, and which tools of it. */
-    usableBy: (person: Person) =>
+    usableBy: (person: Person): Usable[] =>
       apps.flatMap((app) => {
         const connection = ofApp(person, app.id)
-        const isReady = connection?.status === 'verified' || connection?.status === 'configured'
+        const isReady = connection?.status === 'verified' || (connection?.status === 'configured' && !app.oauth)
         if (!isReady || !mayConnect(person, app.id)) return []
         const tools = (connection.tools ?? []).filter(({ requiredScopes }) =>
           requiredScopes.every((scope) => connection.enabledScopes.includes(scope)),
@@ -104,12 +130,14 @@ export function createConnections({ store, clock, apps, mayConnect, reach, log }
   }
 }
 
-/** A tool that the catalog doesn't know may be used only if it says itself that it changes nothing. */
-function declared(
-  { scopes, tools }: App['manifest'],
-  { name, description, isReading }: ServerTool,
-): AccountConnectorTool {
+/**
+ * A tool that the catalog doesn't know may be used only if it says itself that it changes nothing, and none where the catalog
+ * has chosen some.
+ */
+function declared({ manifest, isChosen }: App, { name, description, isReading }: ServerTool): AccountConnectorTool {
+  const { scopes, tools } = manifest
   const known = tools.find(({ id }) => id === name)
   if (known) return known
-  return { id: name, label: name, description, mutating: !isReading, requiredScopes: isReading ? scopes : ['write'] }
+  const requiredScopes = isReading && !isChosen ? scopes : ['write']
+  return { id: name, label: name, description, mutating: !isReading, requiredScopes }
 }

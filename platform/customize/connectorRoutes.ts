@@ -11,7 +11,7 @@ export interface ConnectorRoutesNeeds extends Pick<ConnectionsNeeds, 'apps' | 'm
 
 const stale = problem(409, 'connection_changed')
 export const forbidden = problem(403, 'connector_forbidden')
-const path = '/api/connectors/installations'
+export const installationsPath = '/api/connectors/installations'
 
 const isListOf = (value: unknown, known: readonly string[]): value is string[] =>
   Array.isArray(value) && value.length > 0 && value.every((one) => known.includes(one))
@@ -46,7 +46,7 @@ export function connectorRoutes({ apps, connections, mayConnect }: ConnectorRout
     },
     {
       method: 'POST',
-      path,
+      path: installationsPath,
       handle({ person, body: { catalogId, enabledScopes, expectedAbsent, permissions } }) {
         const app = apps.find(({ id }) => id === catalogId)
         if (!app?.installable) return notFound
@@ -61,7 +61,7 @@ export function connectorRoutes({ apps, connections, mayConnect }: ConnectorRout
     },
     {
       method: 'POST',
-      path: `${path}/{id}/verify`,
+      path: `${installationsPath}/{id}/verify`,
       handle: known(({ person }, connection, app) => {
         if (!mayConnect(person, app.id)) return forbidden
         if (app.manifest.kind !== 'mcp') return problem(422, 'nothing_to_test')
@@ -72,14 +72,18 @@ export function connectorRoutes({ apps, connections, mayConnect }: ConnectorRout
     },
     {
       method: 'PATCH',
-      path: `${path}/{id}`,
+      path: `${installationsPath}/{id}`,
       handle: known(({ body }, connection) => {
         if (body.status !== 'revoked') return problem(422, 'invalid_change')
         connections.remove(connection)
-        const { id, connectorId } = connection
+        const { id, connectorId, credentialConfigured } = connection
         return ok({
           installation: { id, connectorId, status: 'revoked' },
-          disconnect: { custodyErased: true, providerRevocation: 'not_applicable' },
+          // The service isn't told: what it gave is forgotten here.
+          disconnect: {
+            custodyErased: true,
+            providerRevocation: credentialConfigured ? 'unsupported' : 'not_applicable',
+          },
         } satisfies DisconnectAnswer)
       }),
     },

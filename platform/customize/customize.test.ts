@@ -1,8 +1,9 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
 import { expect, onTestFinished, test } from 'vitest'
+import { startService } from '#engine/connectors/testing/service.ts'
 import type { McpServer as ListedServer } from '#core/engine/connectors.ts'
 import { AccountPluginsAnswer } from '#core/records/accountConnectors.ts'
 import { CartDraftsAnswer, CartOutput } from '#core/records/carts.ts'
@@ -109,7 +110,7 @@ test('a connector is tested when it comes, changed by whoever knows how it stand
   const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
   const apps = async () => AccountPluginsAnswer.parse(await ada('GET', '/api/plugins')).plugins
   expect(await ada('POST', installations, { ...connecting, enabledScopes: ['write'] })).toMatchObject({ status: 422 })
-  expect(await ada('POST', installations, { ...connecting, catalogId: 'stripe' })).toMatchObject({ status: 404 })
+  expect(await ada('POST', installations, { ...connecting, catalogId: 'linear' })).toMatchObject({ status: 404 })
   const { installation } = await ada('POST', installations, connecting)
   expect(installation).toMatchObject({ status: 'verified', connectorId: 'context7', discoveredTools: { length: 3 } })
   expect([...world.asked]).toEqual(['https://mcp.context7.com/mcp'])
@@ -219,4 +220,77 @@ test('an agent in the cloud proposes a cart, and the shop is asked once the pers
     ada('POST', `${path}/${waiting!.id}/decision`, { decision, digest: waiting!.digest })
   const before = asked.length
   expect([(await say('approved')).status, (await say('denied')).status, asked.length]).toEqual([403, 'denied', before])
+})
+
+test('who has signed in to an app uses it in the cloud, where nobody learns the key, until the service wants them again', async () => {
+  const site = 'https://mcp.sentry.dev'
+  const service = await startService({ known: site })
+  onTestFinished(service.end)
+  const keys = new Set<string>()
+  const reach = async (address: string | URL | Request, init?: RequestInit) => {
+    const key = /^Bearer (.+)$/.exec(new Headers(init?.headers).get('authorization') ?? '')?.[1]
+    if (key) keys.add(key)
+    return fetch(String(address).replace(site, service.own), init)
+  }
+  const cloud = await testCloud('engine/start/engine.ts')
+  let computer: Machine
+  const launch: Launch = async (disk, variables) => (computer = await cloud.launch(disk, variables))
+  const logged: string[] = []
+  const platform = await cloud.start({ reach, launch, log: (line) => logged.push(line) })
+  const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
+  const state = async (who = ada) => {
+    const { plugins } = AccountPluginsAnswer.parse(await who('GET', '/api/plugins'))
+    return plugins.find(({ id }) => id === 'sentry')!.installation
+  }
+  const wanted = { ...connecting, catalogId: 'sentry', enabledScopes: ['account:read'] }
+  const { installation } = await ada('POST', installations, wanted)
+  expect([installation.status, service.asked]).toEqual(['configured', []])
+
+  /** As the service sends the browser back. */
+  const signIn = async () => {
+    const begin = (who: typeof ada) => who('POST', `${installations}/${installation.id}/oauth/start`, {})
+    expect((await begin(ben)).status).toBe(404)
+    const { authorizationUrl } = await begin(ada)
+    const { headers } = await fetch(authorizationUrl.replace(site, service.own), { redirect: 'manual' })
+    const back = headers.get('location')!
+    expect(back.startsWith(`${platform.url}/plugins?`)).toBe(true)
+    return async (answer: string | null) => {
+      const form = answer ? { method: 'POST', body: new URLSearchParams({ answer }) } : {}
+      return (await fetch(back, form)).text()
+    }
+  }
+  const refused = await signIn()
+  expect(await refused(null)).toContain('ada@ridavuz.test')
+  expect([await refused('no'), await refused('yes')]).toEqual([
+    expect.stringContaining('Not connected'),
+    expect.stringContaining('This sign-in is over'),
+  ])
+  expect((await state())!.status).toBe('configured')
+  expect(await (await signIn())('yes')).toContain('You can close this tab')
+  const elsewhere = await callerFor('Ada', platform.url)
+  expect(await state(elsewhere)).toMatchObject({ status: 'verified', oauthCredential: { state: 'configured' } })
+
+  const { id, computerId } = await ada('POST', '/v1/threads', {})
+  await ada('POST', `/api/computers/${computerId}/start`, {})
+  const operation = { kind: 'turn', request: { prompt: 'hello', operation_key: 'one' } }
+  await ada('POST', `/v1/threads/${id}/computer`, { operation })
+  const use = async (tool: string) => {
+    const answer = await ask(computer, 'POST', '/v1/apps/mcp/servers/sentry/tools/call', { tool, arguments: {} })
+    return JSON.stringify(answer?.body)
+  }
+  await ask(computer!, 'GET', '/v1/apps/mcp/tools?connect=true')
+  expect(await use('who')).toContain('You are Ann')
+  service.revoke()
+  expect(await use('who')).toContain('You are Ann')
+  const kept = readdirSync(cloud.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))
+  expect(keys.size).toBe(2)
+  for (const key of keys) expect([...texts, ...logged].filter((text) => text.includes(key))).toEqual([])
+
+  service.revoke({ forGood: true })
+  expect(await use('who')).not.toContain('Ann')
+  await expect.poll(async () => (await state())!.status).toBe('expired')
+  const seen = { status: 'revoked', expectedVerificationRevision: (await state())!.verificationRevision }
+  const ended = await ada('PATCH', `${installations}/${installation.id}`, seen)
+  expect(ended).toMatchObject({ disconnect: { custodyErased: true, providerRevocation: 'unsupported' } })
 })

@@ -8,7 +8,8 @@
  * messages       what people have said, in the order in which the agent hears it.
  * files          what messages bring along, in base64.
  * invitations    by e-mail, into the conversation, project or organization that is their `target`.
- * connections    the apps that somebody's account is connected to. Nothing in them is secret.
+ * connections    the apps that somebody's account is connected to. Nothing in them is secret: what the account has signed in
+ *                with lies in `connection_keys`, sealed.
  * projects       `updated_at` is the version that a change is made to: it moves with what people write there alone.
  * room_messages  `root` is the message that it answers; a root may lead to the `conversation` that works on it.
  * chat_links     private chats elsewhere, and the work that each of them opens.
@@ -221,4 +222,5 @@ export const steps = [
   ) without rowid;
   update project_programs set json = json_set(json, '$.status', 'paused') where json ->> '$.status' = 'enabled';
   `,
+  `create table connection_keys (connection text primary key, sealed text not null) without rowid`,
 ]

@@ -36,11 +36,13 @@ import { type AccountConnectors, useAccountConnectors } from './useAccountConnec
 export function AccountConnectorsPage({ accountId }: { accountId: string }): ReactNode {
   useLocale()
   const api = useHost(({ api }) => api)
-  const connectors = useAccountConnectors(api, accountId)
-  const { list, row, loading, busy, refresh } = connectors
-  const { web, shops } = useAppInfo(api)?.addresses ?? {}
+  const { web, shops, account } = useAppInfo(api)?.addresses ?? {}
   const openWeb =
     web && HOST_CAN.thisComputer ? () => void api.openExternal(connectorsPageOf(web)).catch(() => {}) : null
+  // Where there is no application on the web, the platform's own page takes the answer of the service.
+  const returnTo = HOST_CAN.thisComputer ? (!web && account) || null : location.origin
+  const connectors = useAccountConnectors(api, accountId, returnTo)
+  const { list, row, loading, busy, refresh } = connectors
   return (
     <div className={styles.page}>
       <CustomizePageHeader

@@ -28,6 +28,7 @@ import {
   canDisconnectAccountRow,
   canSignInAccountRow,
 } from './connectorRows.ts'
+import { isSignInAwaited } from './connectorSignIn.ts'
 import styles from './dialog.module.css'
 import { handsFocusToDialog } from './parts.tsx'
 import type { AccountConnectors } from './useAccountConnectors.ts'
@@ -53,13 +54,13 @@ const deeds: Record<AccountRowAction, TextKey> = {
 export function ConnectorDialog(props: ConnectorDialogProps): ReactNode {
   useLocale()
   const { connectors, list, row } = props
-  const { busy, run, open, disconnect } = connectors
+  const { busy, run, open, disconnect, signsIn } = connectors
   /** Null until the person was asked: whoever says no is back at the button. */
   const [leaving, setLeaving] = useState<boolean | null>(null)
   const leave = useRef<HTMLButtonElement>(null)
   const cancel = useRef<HTMLButtonElement>(null)
   useWayBack()
-  const action = accountRowAction(list, row)
+  const action = accountRowAction(list, row, signsIn)
   const name = accountRowName(row)
   return (
     <>
@@ -168,7 +169,11 @@ function About({ api, accountId, connectors, shops, openWeb, row, action }: Abou
           </ul>
         </DetailBlock>
       )}
-      <NextStep {...{ row, action, canSignIn, openWeb }} />
+      {isSignInAwaited(accountId, row) ? (
+        <Notice>{translate('connectors.browse.waiting')}</Notice>
+      ) : (
+        <NextStep {...{ row, action, canSignIn, openWeb }} />
+      )}
       {connectors.uncertain && <Notice tone="error">{translate('account_connectors.unconfirmed')}</Notice>}
     </div>
   )

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AccountConnectorApp, AccountConnectorInstallation } from '#core/records/accountConnectors.ts'
+import type { OutsideAddresses } from '#core/records/application.ts'
 import type { RequestEnvelope } from '#core/records/requests.ts'
 import { notifyConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { createConnectorEngine } from '#renderer/customize/connectors/testing/engine.ts'
@@ -63,7 +64,7 @@ beforeEach(() => {
   }
 })
 
-function open(where: 'plugins' | 'connectors', person: string | null = 'ada') {
+function open(where: 'plugins' | 'connectors', person: string | null = 'ada', addresses: OutsideAddresses = {}) {
   const engine = createConnectorEngine([{ name: 'notes', enabled: true, command: 'notes' }])
   const world = createWorld()
   world.answer = (line, request) => {
@@ -76,9 +77,10 @@ function open(where: 'plugins' | 'connectors', person: string | null = 'ada') {
     }
     return platform.change(line, request)
   }
-  const openExternal = vi.fn(async () => {})
+  const openExternal = vi.fn(async (_: string) => {})
+  const appInfo = async () => ({ version: '1', packaged: false, platform: 'linux' as const, addresses })
   openCustomize(where)
-  const shown = showInWindow(<Customize />, { world, state: hostState({}, person), host: { openExternal } })
+  const shown = showInWindow(<Customize />, { world, state: hostState({}, person), host: { openExternal, appInfo } })
   const changes = () =>
     world.fake.sent.filter(({ target, method }) => target === 'platform' && method !== 'GET').map(({ body }) => body)
   return { ...shown, world, engine, changes, openExternal }
@@ -212,6 +214,40 @@ test('an app is connected and left again, and nothing is sent about one that has
     },
     { status: 'revoked', expectedVerificationRevision: 'c'.repeat(64) },
   ])
+})
+
+test('somebody signs in to an app in their browser, and finds it connected when they come back', async () => {
+  const oauth = {
+    ...{ configured: true, supported: true, pkce: false, providerId: 'docs' },
+    ...{ grantType: 'authorization_code', scopes: [] },
+  }
+  const signingIn = app({ authentication: 'oauth', oauth })
+  const begun = connection({ status: 'configured', verifiedAt: null, matchesCatalog: true })
+  platform.apps = [signingIn]
+  const state = 's'.repeat(43)
+  const query = new URLSearchParams({
+    ...{ response_type: 'code', client_id: 'me', state, redirect_uri: 'https://account.test/plugins' },
+  })
+  const authorizationUrl = `https://docs.test/authorize?${query}`
+  platform.change = (line) => {
+    if (line.endsWith('/oauth/start')) {
+      const expiresAt = new Date(Date.now() + 600_000).toISOString()
+      return ok({ authorizationUrl, expiresAt, state, provider: oauth })
+    }
+    platform.apps = [{ ...signingIn, installation: begun }]
+    return ok({ installation: begun })
+  }
+  const { openExternal } = open('connectors', 'ada', { account: 'https://account.test' })
+  await toAccount()
+  await button('Docs').click()
+  await button('Sign in').click()
+  await expect.element(dialog.getByText('Finish signing in in your browser.')).toBeVisible()
+  expect(openExternal.mock.calls).toEqual([[authorizationUrl]])
+  const oauthCredential = { state: 'configured' }
+  platform.apps = [{ ...signingIn, installation: connection({ credentialConfigured: true, oauthCredential }) }]
+  dispatchEvent(new Event('focus'))
+  await expect.element(dialog.getByText('Tested', { exact: true })).toBeVisible()
+  expect(dialog.getByText('Finish signing in').elements()).toEqual([])
 })
 
 const cartApp = app({

@@ -6,7 +6,6 @@ import {
   AccountPluginsAnswer,
 } from '#core/records/accountConnectors.ts'
 import { read } from '#core/records/open.ts'
-import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 export interface AccountConnectorRow {
@@ -133,9 +132,14 @@ const testable: readonly TextKey[] = [
   ...(['account_connectors.signed_in', 'account_connectors.verified'] as const),
 ]
 
-export function accountRowAction(list: AccountConnectorList, row: AccountConnectorRow): AccountRowAction | null {
+/** `signsIn`: whoever signs in to a service comes back here. */
+export function accountRowAction(
+  list: AccountConnectorList,
+  row: AccountConnectorRow,
+  signsIn = false,
+): AccountRowAction | null {
   const { app, connection } = row
-  if (canSignInAccountRow(row) && !HOST_CAN.thisComputer && (connection || list.canCreate)) return 'sign-in'
+  if (canSignInAccountRow(row) && signsIn && (connection || list.canCreate)) return 'sign-in'
   if (list.canCreate && !connection && isCartService(app)) return 'save'
   if (!accountRowOrigin(row)) return null
   if (connection) {

@@ -1,8 +1,9 @@
 /**
- * Signing in to an app at its own service, which only pages from the web can do. The page leaves for an address that the
- * platform gives it, so it follows none that asks for more than the person was shown, or that leads back elsewhere.
+ * Signing in to an app at its own service, in the browser. The platform says where that is, so no address is followed that asks
+ * for more than the person was shown, or that leads back elsewhere.
  */
 import { AccountConnectorId, AccountConnectorOAuth } from '#core/records/accountConnectors.ts'
+import { parseJson } from '#core/records/open.ts'
 import { late, z } from '#core/schema.ts'
 import { askPlatform } from '#renderer/foundation/cloud/call.ts'
 import { isPrefSaved, readPref, writePref } from '#renderer/foundation/kept/prefs.ts'
@@ -24,7 +25,7 @@ const Started = late(() =>
   z.object({ authorizationUrl: z.string(), expiresAt: z.iso.datetime(), state, provider: AccountConnectorOAuth }),
 )
 
-/** What ties the answer of the service to this attempt, when it sends the browser back. */
+/** What the person has begun, and may still be at. */
 export const AccountConnectorOAuthRecord = late(() =>
   z.object({
     accountId: z.string().min(1).max(256),
@@ -43,7 +44,7 @@ export interface SignInOffer {
   oauth: AccountConnectorOAuth
   accountId: string
   installationId: string
-  /** Of this page. */
+  /** Of the site that the service sends the browser back to. */
   origin: string
 }
 
@@ -89,6 +90,13 @@ function asksForThat(query: URLSearchParams, state: string, { pkce, scopes }: Ac
     query.getAll('scope').length <= 1 &&
     isSame(asked.sort(), [...scopes].sort())
   )
+}
+
+/** The person has been sent to the service, and isn't signed in yet. */
+export function isSignInAwaited(accountId: string, row: AccountConnectorRow): boolean {
+  const begun = AccountConnectorOAuthRecord.safeParse(parseJson(readPref('account.connector-oauth'))).data
+  const isOwn = begun?.accountId === accountId && begun.installationId === row.connection?.id
+  return isOwn && Date.parse(begun.expiresAt) > Date.now() && canSignInAccountRow(row)
 }
 
 /** Answers where to go. Null when anything is another way than the person has seen it. */

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import { onConnectorsChanged } from '#renderer/apps/connectors/changes.ts'
 import { latest } from '#renderer/foundation/latest.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useIsHere } from '#renderer/foundation/page/useIsHere.ts'
 import { translateLive } from '#renderer/foundation/texts/useLocale.tsx'
 import { listen } from '#renderer/kit/core/page/dom.ts'
@@ -23,8 +24,12 @@ import {
 } from './connectorRows.ts'
 import { startAccountConnectorSignIn } from './connectorSignIn.ts'
 
-/** The connectors of an account, the one that is open, and what is done with it: one deed at a time. */
-export function useAccountConnectors(api: HostApi, accountId: string) {
+/**
+ * The connectors of an account, the one that is open, and what is done with it: one deed at a time. `returnTo`: the site to
+ * which a service sends people back who have signed in there; null where there is none.
+ */
+export function useAccountConnectors(api: HostApi, accountId: string, returnTo: string | null) {
+  const signsIn = returnTo !== null
   const toasts = useToastManager()
   const [list, setList] = useState<AccountConnectorList | null>(null)
   const [loading, setLoading] = useState(true)
@@ -74,16 +79,20 @@ export function useAccountConnectors(api: HostApi, accountId: string) {
 
   const run = (row: AccountConnectorRow) =>
     during(async (asker) => {
-      const action = list && accountRowAction(list, row)
+      const action = list && accountRowAction(list, row, signsIn)
       if (!action) return
-      if (action === 'sign-in') {
-        const url = await startAccountConnectorSignIn(asker, row, location.origin)
-        if (url && isHere()) return location.assign(url)
-      }
+      const url = action === 'sign-in' && (await startAccountConnectorSignIn(asker, row, returnTo!))
       const made = action === 'sign-in' ? null : await saveOrVerifyAccountConnector(asker, row, action)
       if (!isHere()) return
+      if (url && !HOST_CAN.thisComputer) return location.assign(url)
+      const isOpened =
+        url &&
+        (await api.openExternal(url).then(
+          () => true,
+          () => false,
+        ))
       const now = rowOf(await load(), accountRowKey(row))
-      setUncertain(!isConfirmed(now, made))
+      setUncertain(!isOpened && !isConfirmed(now, made))
     })
 
   const disconnect = (row: AccountConnectorRow) =>
@@ -105,7 +114,7 @@ export function useAccountConnectors(api: HostApi, accountId: string) {
     })
 
   return {
-    ...{ list, loading, row, busy, uncertain, run, disconnect },
+    ...{ list, loading, row, busy, uncertain, signsIn, run, disconnect },
     refresh: () => void load(),
     /** Null closes it, unless something is being done with it. */
     open(next: AccountConnectorRow | null) {

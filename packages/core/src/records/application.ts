@@ -20,6 +20,8 @@ export interface OutsideAddresses {
   shops?: string | undefined
   /** The application on the web. */
   web?: string | undefined
+  /** The platform's own pages, on which people sign in. */
+  account?: string | undefined
 }
 
 export const UpdateCommand = z.discriminatedUnion('op', [

@@ -1,0 +1,160 @@
+/**
+ * What accounts have signed in to elsewhere. The tokens lie sealed in the store, and leave this platform only for the service
+ * that gave them: no page ever sees one, and no cloud computer.
+ */
+import type {
+  AuthProvider,
+  OAuthClientProvider,
+  StoredOAuthClientInformation,
+  StoredOAuthTokens,
+} from '@modelcontextprotocol/client'
+import { randomBytes } from 'node:crypto'
+import type { Clock } from '#core/clock.ts'
+import type { Seal } from '#platform/store/seal.ts'
+import type { Store } from '#platform/store/store.ts'
+import { patiently } from './serverTools.ts'
+
+export interface SignInsNeeds {
+  store: Store
+  seal: Seal
+  clock: Clock
+  /** Of this platform. */
+  origin(): string
+  reach: typeof fetch
+}
+
+/** All that becomes known while somebody signs in. */
+interface Held {
+  state: string
+  verifier: string
+  client?: StoredOAuthClientInformation | undefined
+  tokens?: StoredOAuthTokens | undefined
+  discovery?: Awaited<ReturnType<NonNullable<OAuthClientProvider['discoveryState']>>>
+  /** Where the person says yes. */
+  page?: URL
+}
+
+export interface Attempt {
+  connection: string
+  person: string
+  /** Of the service. */
+  url: string
+  until: number
+}
+
+export type SignIns = ReturnType<typeof createSignIns>
+
+/** Where services send the browser back to. */
+export const returnPath = '/plugins'
+
+const patienceMs = 600_000
+const answerMs = 15_000
+
+export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeeds) {
+  const attempts = new Map<string, Attempt & { held: Held }>()
+  const renewals = new Map<string, Promise<void>>()
+  const fetchFn = () => patiently(reach, answerMs)
+
+  function read(connection: string): Pick<Held, 'client' | 'tokens'> | null {
+    const row = store.get<{ sealed: string }>('select sealed from connection_keys where connection = ?', connection)
+    try {
+      return row ? JSON.parse(seal.open(row.sealed)) : null
+    } catch {
+      // The platform's key is another one by now.
+      return null
+    }
+  }
+
+  /** Unless the connection has gone meanwhile. */
+  const keep = (connection: string, { client, tokens }: Held) =>
+    store.run(
+      `insert into connection_keys (connection, sealed) select id, ? from connections where id = ?
+       on conflict (connection) do update set sealed = excluded.sealed`,
+      ...[seal.seal(JSON.stringify({ client, tokens })), connection],
+    )
+  const forget = (connection: string) => store.run('delete from connection_keys where connection = ?', connection)
+
+  function providerFor(held: Held): OAuthClientProvider {
+    const redirectUrl = origin() + returnPath
+    return {
+      redirectUrl,
+      clientMetadata: {
+        ...{ client_name: 'Ridavuz', redirect_uris: [redirectUrl], token_endpoint_auth_method: 'none' },
+        ...{ grant_types: ['authorization_code', 'refresh_token'], response_types: ['code'] },
+      },
+      sdkLogger: {},
+      state: () => held.state,
+      clientInformation: () => held.client,
+      saveClientInformation: (made) => void (held.client = made),
+      tokens: () => held.tokens,
+      saveTokens: (made) => void (held.tokens = made),
+      codeVerifier: () => held.verifier,
+      saveCodeVerifier: (made) => void (held.verifier = made),
+      discoveryState: () => held.discovery,
+      saveDiscoveryState: (made) => void (held.discovery = made),
+      invalidateCredentials(what) {
+        if (what === 'all' || what === 'tokens') held.tokens = undefined
+        if (what === 'all' || what === 'client') held.client = undefined
+      },
+      redirectToAuthorization: (page) => void (held.page = page),
+    }
+  }
+
+  /** Gets another token for one that the service takes no more. */
+  async function renew(connection: string, serverUrl: string, used: string | undefined) {
+    const known = read(connection)
+    if (known?.tokens && known.tokens.access_token !== used) return
+    const { auth } = await import('@modelcontextprotocol/client')
+    const held: Held = { state: '', verifier: '', ...known }
+    if (known && (await auth(providerFor(held), { serverUrl, fetchFn: fetchFn() })) === 'AUTHORIZED')
+      return void keep(connection, held)
+    forget(connection)
+    throw new Error('It wants its person to sign in again.')
+  }
+
+  return {
+    forget,
+    isThere: (connection: string) => read(connection) !== null,
+    /** Answers the page on which the person says yes. Rejects when the service can't be signed in to. */
+    async start({ connection, person, url }: Omit<Attempt, 'until'>) {
+      for (const [state, { until }] of attempts) if (until <= clock.now()) attempts.delete(state)
+      const { auth } = await import('@modelcontextprotocol/client')
+      const held: Held = { state: randomBytes(32).toString('base64url'), verifier: '' }
+      await auth(providerFor(held), { serverUrl: url, fetchFn: fetchFn() })
+      if (!held.page) throw new Error('It has no page to sign in on.')
+      // It asks for what it gives to everybody, as the person was told.
+      held.page.searchParams.delete('scope')
+      const until = clock.now() + patienceMs
+      attempts.set(held.state, { connection, person, url, until, held })
+      return { authorizationUrl: held.page.href, expiresAt: new Date(until).toISOString(), state: held.state }
+    },
+    find(state: string | null): Attempt | null {
+      const attempt = attempts.get(state ?? '')
+      return attempt && attempt.until > clock.now() ? attempt : null
+    },
+    giveUp: (state: string | null) => void attempts.delete(state ?? ''),
+    /** What the service has sent along is good once. Rejects when the service says no. */
+    async finish(answer: URLSearchParams): Promise<void> {
+      const state = answer.get('state') ?? ''
+      const { connection, url, held } = attempts.get(state)!
+      attempts.delete(state)
+      const { auth } = await import('@modelcontextprotocol/client')
+      const [authorizationCode, iss] = [answer.get('code') ?? '', answer.get('iss')]
+      await auth(providerFor(held), { serverUrl: url, authorizationCode, ...(iss && { iss }), fetchFn: fetchFn() })
+      keep(connection, held)
+    },
+    /** What requests to the service carry. */
+    authFor(connection: string, url: string): AuthProvider {
+      let used: string | undefined
+      return {
+        token: async () => (used = read(connection)?.tokens?.access_token),
+        // Most of what renews a token serves once, so only one of them asks.
+        async onUnauthorized() {
+          const renewal = renewals.get(connection) ?? renew(connection, url, used)
+          renewals.set(connection, renewal)
+          await renewal.finally(() => renewals.delete(connection))
+        },
+      }
+    },
+  }
+}
