@@ -34,13 +34,15 @@ export function ProjectName({ project: { id, name, kind, isOwn } }: { project: S
     setTyped(next)
     kept.write(next === name ? '' : next)
   }
-  function end() {
-    setTyped(null)
-    kept.write('')
+  /** What was written since these words stays, also in another window. */
+  function end(words: string) {
+    setTyped((now) => (now === words ? null : now))
+    kept.finish(words)
   }
   async function save(event: FormEvent) {
     event.preventDefault()
-    const next = text?.trim() ?? ''
+    if (text === null) return
+    const next = text.trim()
     if (kind === 'local' || !person) renameLocalProject(id, next, person)
     else if (next && next !== name) {
       if (isSaving) return
@@ -50,13 +52,13 @@ export function ProjectName({ project: { id, name, kind, isOwn } }: { project: S
       if (!saved.ok) return void toasts.add({ title: saved.refusal.message ?? translate('settings.not_saved') })
       void refreshAccountProjects(api, person)
     }
-    end()
+    end(text)
   }
   function hearKey(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || isImeComposing(event)) return
+    if (text === null || event.key !== 'Escape' || isImeComposing(event)) return
     event.preventDefault()
     event.stopPropagation()
-    end()
+    end(text)
   }
 
   if (text === null) {
@@ -78,7 +80,8 @@ export function ProjectName({ project: { id, name, kind, isOwn } }: { project: S
   return (
     <form ref={handsFocusToTitle} className={styles.rename} onSubmit={(event) => void save(event)}>
       <Input
-        autoFocus
+        // Words that were kept, or that another window has, wait quietly.
+        autoFocus={typed !== null}
         className={fields.box}
         aria-label={translate('settings.project.rename')}
         value={text}
@@ -90,7 +93,7 @@ export function ProjectName({ project: { id, name, kind, isOwn } }: { project: S
       <Button variant="primary" type="submit" loading={isSaving} disabled={!text.trim()}>
         {translate('projects.instructions.save')}
       </Button>
-      <Button onClick={end}>{translate('action.cancel')}</Button>
+      <Button onClick={() => end(text)}>{translate('action.cancel')}</Button>
     </form>
   )
 }

@@ -34,7 +34,10 @@ it('keeps a half-written name while one is elsewhere', async () => {
   await button('Field').click()
   await expect.element(page.getByRole('heading', { name: 'Field' })).toBeVisible()
   await button('Harbor').click()
-  await expect.element(page.getByRole('textbox', { name: 'Rename project' })).toHaveValue('Harbour')
+  const field = page.getByRole('textbox', { name: 'Rename project' })
+  await expect.element(field).toHaveValue('Harbour')
+  await expect.element(field).not.toHaveFocus()
+  await field.click()
   await userEvent.keyboard('{Enter}')
   await expect.poll(projects).toEqual(['Harbour: /w/pier /w/quay', 'Field: /w/field'])
   await expect.element(button('Rename project')).toHaveFocus()
@@ -76,11 +79,13 @@ it('is found by a folder', async () => {
 
 it('gives a project of the account another name there, and leaves others’ projects theirs', async () => {
   let name = 'Autumn'
+  let release = () => {}
   const answer: World['answer'] = (line, { body }) => {
     if (line === 'PATCH /api/projects/own') {
       if ((body as { name: string }).name === 'Taken') return refusal(409, 'taken', 'There is one of that name.')
       name = (body as { name: string }).name
-      return ok({ project: { id: 'own', name } })
+      const saved = ok({ project: { id: 'own', name } })
+      return name === 'Wint' ? new Promise((answer) => (release = () => answer(saved))) : saved
     }
     if (line === 'GET /api/projects') return ok({ projects: [{ id: 'own', name }] })
     const sharedProjects = [{ id: 'other', name: 'Field tests', owner: 'Ben' }]
@@ -92,7 +97,12 @@ it('gives a project of the account another name there, and leaves others’ proj
   await userEvent.fill(field, 'Taken')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('There is one of that name.')).toBeVisible()
-  await userEvent.fill(field, 'Winter')
+  await userEvent.fill(field, 'Wint')
+  // Whoever writes on while that is saved has another name in mind.
+  await userEvent.keyboard('{Enter}er')
+  release()
+  await expect.element(button('Wint')).toBeVisible()
+  await expect.element(field).toHaveValue('Winter')
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('heading', { name: 'Winter' })).toBeVisible()
   await expect.element(button('Winter')).toBeVisible()
