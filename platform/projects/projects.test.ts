@@ -128,6 +128,8 @@ test('people of a room: two hearts count, one reply is told once, and who is sen
     expect(gone.status).toBe(404)
   const left = (await ben('GET', '/api/data/export')).export
   expect(left).toMatchObject({ projects: [], notes: [], discussions: [{ body: 'Nine' }, { body: 'Or ten' }] })
+  const { replies } = await ada('GET', thread)
+  expect(replies.map(({ author }: { author: { name: string } }) => author.name)).toEqual(['Eva', 'Ben', 'Ben'])
   const { people } = await ada('GET', `${path}/people`)
   expect(people.map(({ userId }: { userId: string }) => userId)).toEqual(['ada', 'eva'])
   expect((await ada('GET', `${thread}/reply-watch`)).watch).toEqual({ actorId: null, revision: 4, matchedId: null })

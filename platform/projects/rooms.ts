@@ -95,8 +95,9 @@ export function roomRoutes({ store, projects }: { store: Store; projects: Projec
     const authors = hearts.map(({ person }) => ({ kind: 'user', ref: person }))
     const replies = 'select count(*) as count from room_messages where project = ? and root = ?'
     const { count: replyCount } = root ? { count: 0 } : store.get<{ count: number }>(replies, project, id)!
+    const name = kind === 'agent' ? agentOfAll.name : projects.nameOf(author)
     return {
-      ...{ id, workroomId: roomOf(project), threadId: root, author: { kind, ref: author }, body, createdAt },
+      ...{ id, workroomId: roomOf(project), threadId: root, author: { kind, ref: author, name }, body, createdAt },
       thread: root === null ? { title: firstLine(body), replyCount } : null,
       reactions: authors.length ? [{ emoji: heart, count: authors.length, authors }] : [],
     }

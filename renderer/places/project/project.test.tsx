@@ -25,7 +25,8 @@ const message = (digit: number, body: string, more: object = {}) => ({
   ...{ createdAt: '2026-03-10T09:12:00Z', thread: { title: body, replyCount: 1 }, reactions: [] },
   ...more,
 })
-const reply = message(2, 'Nine metres', { threadId: root, thread: null })
+const whoLeft = { kind: 'user', ref: 'eva', name: 'Eva Holm' }
+const reply = message(2, 'Nine metres', { threadId: root, thread: null, author: whoLeft })
 const timeline = {
   ...{ viewer: { kind: 'user', ref: 'ada' }, role: 'member', people, workroomId: room, hasMore: false },
   messages: [message(1, 'How deep?')],
@@ -141,6 +142,7 @@ it('shows nothing more to whoever was sent away while they read, says so, and le
   showProject('member', (line) => (isIn || !line.includes(id) ? undefined : refusal(404)))
   openPlace({ kind: 'project', id, roomThread: root })
   await expect.element(page.getByText('Nine metres')).toBeVisible()
+  await expect.element(page.getByText('Eva Holm')).toBeVisible()
   isIn = false
   await button('Heart').first().click()
   await expect.element(page.getByText(/you are no longer a member/).first()).toBeVisible()

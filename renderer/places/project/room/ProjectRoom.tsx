@@ -122,11 +122,12 @@ function Thread({ room, person }: { room: RoomView; person: string }) {
   if (!thread || !timeline) return null
   const people = timeline.people
   const nameOf = (id: string) => people.find(({ userId }) => userId === id)?.displayName || id
+  const signed = ({ author: { kind, ref, name } }: WorkroomMessage) => name || (kind === 'user' ? nameOf(ref) : ref)
   return (
     <>
       <ul ref={handsFocusToTalk} className={styles.talk}>
         {[thread.root, ...thread.replies].map((message) => (
-          <Message key={message.id} {...{ message, room, person }} name={nameOf(message.author.ref)} />
+          <Message key={message.id} {...{ message, room, person }} name={signed(message)} />
         ))}
       </ul>
       {watch && <Watch {...{ room, nameOf }} others={people.filter(({ userId }) => userId !== person)} />}

@@ -2,7 +2,7 @@
  * A project's room, as the platform answers it. One wrong entry makes an answer unreadable, and so does one that is about
  * another room, thread or person.
  */
-import { count, lenient, read, record, someWords, words } from '#core/records/open.ts'
+import { count, lenient, read, record, someWords, words, wordsOrEmpty } from '#core/records/open.ts'
 import { encodePathSegment } from '#core/routes/allowed.ts'
 import { late, z } from '#core/schema.ts'
 import { type Account, platformCall, type PlatformHost, type PlatformResult } from '#renderer/foundation/cloud/call.ts'
@@ -13,7 +13,11 @@ const HEART = '\u2764\uFE0F'
 export const MessageId = late(() => z.string().regex(/^pm_[0-9a-f]{32}$/))
 export const Uuid = late(() => z.string().regex(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/))
 
-const MessageAuthor = record(() => ({ kind: z.enum(['user', 'agent', 'system']), ref: someWords }))
+const MessageAuthor = record(() => ({
+  ...{ kind: z.enum(['user', 'agent', 'system']), ref: someWords },
+  /** Of agents, and of people who may have left. */
+  name: wordsOrEmpty,
+}))
 type MessageAuthor = z.output<typeof MessageAuthor>
 
 const WorkroomMessage = record(() => ({
