@@ -53,7 +53,7 @@ export function ProjectPlace(): ReactNode {
   if (person === null) {
     return (
       <>
-        <Trail id={id} name={translate('signin.sign_in')} projects={[]} isHeading />
+        <Trail id={id} name={translate('signin.sign_in')} projects={null} isHeading />
         <SignedOut isOpening />
       </>
     )
@@ -117,14 +117,14 @@ function OneProject({ id, person, projects }: OneProjectProps) {
 interface TrailProps {
   id: string
   name: string
-  projects: readonly AccountProject[]
+  /** Null while nobody is signed in. */
+  projects: readonly AccountProject[] | null
   /** The page has no other one. */
   isHeading: boolean
 }
 
 /** The way back, and to the other projects. */
 function Trail({ id, name, projects, isHeading }: TrailProps) {
-  const others = projects.filter((one) => one.id !== id)
   return (
     <PlaceLead>
       <Breadcrumbs
@@ -138,29 +138,33 @@ function Trail({ id, name, projects, isHeading }: TrailProps) {
           },
         ]}
         current={{ label: name, heading: isHeading }}
-        switcher={
-          <>
-            {others.length > 0 && (
-              <>
-                <MenuSection label={translate('projects.switch')}>
-                  {others.map((one) => (
-                    <MenuItem
-                      key={one.id}
-                      label={<bdi>{one.name}</bdi>}
-                      detail={one.owner === null ? undefined : translate('projects.shared_by', { name: one.owner })}
-                      onClick={() => openPlace({ kind: 'project', id: one.id })}
-                    />
-                  ))}
-                </MenuSection>
-                <MenuDivider />
-              </>
-            )}
-            <MenuItem label={translate('projects.all')} onClick={() => openPlace({ kind: 'projects' })} />
-            <MenuItem label={translate('projects.new')} onClick={() => setPlaceCreating(true)} />
-          </>
-        }
+        switcher={projects && <Others projects={projects.filter((one) => one.id !== id)} />}
       />
     </PlaceLead>
+  )
+}
+
+function Others({ projects }: { projects: readonly AccountProject[] }) {
+  return (
+    <>
+      {projects.length > 0 && (
+        <>
+          <MenuSection label={translate('projects.switch')}>
+            {projects.map((one) => (
+              <MenuItem
+                key={one.id}
+                label={<bdi>{one.name}</bdi>}
+                detail={one.owner === null ? undefined : translate('projects.shared_by', { name: one.owner })}
+                onClick={() => openPlace({ kind: 'project', id: one.id })}
+              />
+            ))}
+          </MenuSection>
+          <MenuDivider />
+        </>
+      )}
+      <MenuItem label={translate('projects.all')} onClick={() => openPlace({ kind: 'projects' })} />
+      <MenuItem label={translate('projects.new')} onClick={() => setPlaceCreating(true)} />
+    </>
   )
 }
 
