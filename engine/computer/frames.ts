@@ -14,7 +14,8 @@ export interface Frame {
 export interface Frames {
   readonly width: number
   readonly height: number
-  read(): Promise<Frame>
+  /** `into`: the pixels of an older picture that nobody needs any more. Fresh memory costs more than the picture itself. */
+  read(into?: Buffer): Promise<Frame>
   end(): Promise<void>
 }
 
@@ -26,8 +27,9 @@ export async function openFrames(path: string): Promise<Frames> {
   return {
     width,
     height,
-    async read() {
-      const all = Buffer.allocUnsafe(line * height)
+    async read(into) {
+      const size = line * height
+      const all = into?.length === size ? into : Buffer.allocUnsafe(size)
       await file.read(all, 0, all.length, from)
       const row = 4 * width
       if (line === row) return { width, height, pixels: all }

@@ -19,14 +19,21 @@ export function greeting(key: string): string {
   return `HTTP/1.1 101 Switching Protocols\r\n${upgrade}\r\nsec-websocket-accept: ${accept}\r\n\r\n`
 }
 
-export function frame(kind: number, body: Buffer): Buffer {
-  const { length } = body
+function headOf(kind: number, { length }: Buffer): Buffer {
   const head = Buffer.alloc(length < 126 ? 2 : length < 65_536 ? 4 : 10)
   head[0] = 0x80 | kind
   head[1] = length < 126 ? length : length < 65_536 ? 126 : 127
   if (head.length === 4) head.writeUInt16BE(length, 2)
   if (head.length === 10) head.writeBigUInt64BE(BigInt(length), 2)
-  return Buffer.concat([head, body])
+  return head
+}
+
+/** A picture is large: it isn't copied for its head. */
+export function sendFrame(stream: Duplex, kind: number, body: Buffer) {
+  stream.cork()
+  stream.write(headOf(kind, body))
+  stream.write(body)
+  stream.uncork()
 }
 
 /** Null where nobody asks for a WebSocket. */
@@ -39,7 +46,7 @@ export function acceptSocket(
   if (headers.upgrade?.toLowerCase() !== 'websocket' || !key) return null
   stream.write(greeting(key))
 
-  const end = () => void stream.end(frame(kinds.close, Buffer.alloc(0)), () => stream.destroy())
+  const end = () => void stream.end(headOf(kinds.close, Buffer.alloc(0)), () => stream.destroy())
   let held = Buffer.alloc(0)
   function take(): boolean {
     if (held.length < 6) return false
@@ -58,7 +65,7 @@ export function acceptSocket(
     const mask = held.subarray(from, from + 4)
     const body = Buffer.from(held.subarray(from + 4, from + 4 + length)).map((byte, at) => byte ^ mask[at % 4]!)
     held = held.subarray(from + 4 + length)
-    if (kind === kinds.ping) stream.write(frame(kinds.pong, Buffer.from(body)))
+    if (kind === kinds.ping) sendFrame(stream, kinds.pong, Buffer.from(body))
     if (kind === kinds.binary) hear(Buffer.from(body))
     return true
   }
@@ -69,7 +76,7 @@ export function acceptSocket(
   stream.on('end', end)
   stream.on('close', ended)
   return {
-    send: (bytes) => void (stream.writableEnded || stream.write(frame(kinds.binary, bytes))),
+    send: (bytes) => void (stream.writableEnded || sendFrame(stream, kinds.binary, bytes)),
     end,
   }
 }

@@ -30,6 +30,7 @@ export function createViewer(
 ): Viewer {
   let heard = Buffer.alloc(0)
   let seen: Frame | null = null
+  let spare: Buffer | undefined
   let isSending = false
   let wantsAll = false
 
@@ -38,14 +39,16 @@ export function createViewer(
     isSending = true
     for (;;) {
       const { changed } = await screen.follow()
-      const now = await screen.read()
+      const now = await screen.read(spare)
       const areas = wantsAll || !seen ? [{ x: 0, y: 0, width: now.width, height: now.height }] : changesIn(seen, now)
       if (areas.length > 0) {
         wantsAll = false
+        spare = seen?.pixels
         seen = now
         isSending = false
         return send(updateOf(now, areas))
       }
+      spare = now.pixels
       await changed
     }
   }

@@ -6,7 +6,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { frame, greeting } from '#engine/computer/socket.ts'
+import { greeting, sendFrame } from '#engine/computer/socket.ts'
 
 interface Talker {
   url: string
@@ -35,7 +35,7 @@ export async function startTalker(): Promise<Talker> {
   const heard: string[] = []
   const greetings: string[] = []
   const sockets = new Set<Duplex>()
-  const say = (to: Duplex, message: object) => to.write(frame(1, Buffer.from(JSON.stringify(message))))
+  const say = (to: Duplex, message: object) => sendFrame(to, 1, Buffer.from(JSON.stringify(message)))
   let replies = 0
   function speak(to: Duplex, transcript: string, seconds: number) {
     const [response_id, item_id] = [`reply ${++replies}`, `words ${replies}`]

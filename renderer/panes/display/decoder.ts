@@ -158,8 +158,13 @@ export class DisplayFrameDecoder {
 
 /** The fourth byte of each pixel says nothing yet. */
 function opaque(pixels: Uint8Array): Uint8ClampedArray<ArrayBuffer> {
-  const own = new Uint8ClampedArray(pixels)
-  const words = new Uint32Array(own.buffer)
+  const { buffer, byteOffset, length } = pixels
+  // Most pictures lie there as they can be used. A copy costs more than drawing.
+  const own =
+    buffer instanceof ArrayBuffer && byteOffset % 4 === 0
+      ? new Uint8ClampedArray(buffer, byteOffset, length)
+      : new Uint8ClampedArray(pixels)
+  const words = new Uint32Array(own.buffer, own.byteOffset, length / 4)
   const [last] = new Uint32Array(new Uint8Array([0, 0, 0, 255]).buffer)
   for (let at = 0; at < words.length; at++) words[at]! |= last!
   return own
