@@ -1,4 +1,5 @@
 /** What people ask of the computer behind a conversation, each as far as their role goes. */
+import { randomUUID } from 'node:crypto'
 import type { ListedApproval } from '#core/engine/asks.ts'
 import { isForPeople } from '#core/people/forPeople.ts'
 import type { Person } from '#platform/account/people.ts'
@@ -113,14 +114,6 @@ export function createOperations({ store, conversations, computers, talk, files,
       const result = (await inspect?.(asked)) ?? null
       return result ? answerFor(asked.conversation, { result }) : problem(404, 'not_found')
     },
-    async steer(asked) {
-      const { request, thread } = asked
-      const prompt = text(request.prompt, longestPrompt)
-      if (!controls(asked)) return notAllowed
-      if (prompt === undefined) return problem(422, 'invalid_prompt')
-      const path = `/v1/threads/${thread}/turns/${encodeURIComponent(String(request.turnId))}/steer`
-      return passOn(asked, path, { prompt, client: 'web' }, ({ body }) => ({ turn: body.turn }))
-    },
     async stop(asked) {
       const { conversation, request, thread, by } = asked
       if (!controls(asked)) return notAllowed
@@ -199,6 +192,16 @@ export function createOperations({ store, conversations, computers, talk, files,
     })
   }
 
+  /** With the same key the same words, whatever has ended meanwhile. */
+  async function steer({ conversation, request, by, role }: Omit<Asked, 'machine' | 'thread'>, key: string) {
+    const prompt = text(request.prompt, longestPrompt)
+    const own = `${by.id}:${key}`
+    if (!talk.knows(own) && !controls({ conversation, by, role })) return notAllowed
+    if (prompt === undefined) return problem(422, 'invalid_prompt')
+    const told = await talk.guide(conversation.id, String(request.turnId), by, prompt, own)
+    return told && !isDone(told) ? refused(told) : answerFor(conversation, { result: { turn: told?.body.turn } })
+  }
+
   function changeQueue({ conversation, request, by, role }: Omit<Asked, 'machine' | 'thread'>) {
     const entry = talk.waiting(conversation.id).find(({ id }) => id === request.entryId)
     if (!entry) return problem(404, 'queue_entry_gone')
@@ -221,12 +224,19 @@ export function createOperations({ store, conversations, computers, talk, files,
 
   return {
     /** Without an operation it only wakes the computer. */
-    operate(conversation: Conversation, operation: unknown, by: Person, role: Role): Answer | Promise<Answer> {
+    operate(
+      conversation: Conversation,
+      operation: unknown,
+      by: Person,
+      role: Role,
+      key: string = randomUUID(),
+    ): Answer | Promise<Answer> {
       const { kind, request: given } = (operation ?? {}) as { kind?: unknown; request?: Request }
       const request = given ?? {}
       if (role === 'viewer' && kind !== 'read' && kind !== 'inspect') return notAllowed
       if (operation === undefined) return wake(conversation)
       if (kind === 'queue') return changeQueue({ conversation, request, by, role })
+      if (kind === 'steer') return steer({ conversation, request, by, role }, key)
       const machine = computers.machine(conversation.computer)
       if (kind === 'turn') return machine ? say({ conversation, request, by }) : away
       const operate = Object.hasOwn(operations, String(kind)) ? operations[String(kind)] : undefined

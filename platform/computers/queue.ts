@@ -42,6 +42,7 @@ export function createQueue({ store, people, conversations }: QueueNeeds) {
   const find = (id: string) => store.get<Message>('select * from messages where id = ?', id)
   const mark = ({ n }: Message, state: Message['state']) =>
     store.run('update messages set state = ? where n = ?', state, n)
+  const remove = ({ n }: Message) => store.run('delete from messages where n = ?', n)
 
   /** Until it has a name, a conversation goes by what was said there first. */
   const callBy = (said: Message) =>
@@ -67,6 +68,7 @@ export function createQueue({ store, people, conversations }: QueueNeeds) {
   return {
     find,
     mark,
+    remove,
     callBy,
     tellOf,
     announce,
@@ -81,7 +83,7 @@ export function createQueue({ store, people, conversations }: QueueNeeds) {
     add(id: string, person: Person, said: Said, key: string, waits: () => boolean): Message {
       const known = find(key)
       if (known && known.state !== 'dropped') return known
-      if (known) store.run('delete from messages where n = ?', known.n)
+      if (known) remove(known)
       const isWaiting = waits()
       store.run(
         "insert into messages (id, conversation, person, state, json) values (?, ?, ?, 'new', ?)",

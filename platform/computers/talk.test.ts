@@ -46,6 +46,7 @@ async function oddComputer() {
       engine.isHeld = request.url!.endsWith('/pack')
       return say(200, { parcel: {}, asks: 0 })
     }
+    if (request.url!.endsWith('/steer')) return response.destroy()
     if (!request.url!.endsWith('/turns')) return refuse(404)
     if (engine.isHeld) return refuse(409)
     if (typeof engine.turn === 'number' && engine.turn !== 200) return refuse(engine.turn)
@@ -81,16 +82,7 @@ test('no message is lost, stuck or answered by another model, whatever the compu
     await platform.stop()
     rmSync(folder, { recursive: true })
   })
-  async function person(name: string) {
-    const { accessToken } = await signInAs(name, platform.url)
-    return async (method: string, path: string, body?: object) => {
-      const headers = { authorization: `Bearer ${accessToken}`, 'content-type': 'application/json' }
-      const answer = await fetch(platform.url + path, { method, headers, ...(body && { body: JSON.stringify(body) }) })
-      // biome-ignore lint/suspicious/noExplicitAny: each question knows its answer
-      return { status: answer.status, ...((await answer.json()) as any) }
-    }
-  }
-  const [ada, ben] = [await person('Ada'), await person('Ben')]
+  const [ada, ben] = [await callerFor('Ada', platform.url), await callerFor('Ben', platform.url)]
   const { id, computerId } = await ada('POST', '/v1/threads', {})
   await ada('POST', `/api/computers/${computerId}/start`, {})
   const operate = (who: typeof ada, kind: string, request: object) =>
@@ -135,6 +127,18 @@ test('no message is lost, stuck or answered by another model, whatever the compu
   late('turn-5', 'i2')
   expect(await say(ada, 'fifth')).toMatchObject({ queued: {} })
   await expect.poll(() => engine.turns.get('ada:fifth')).toBe('turn-6')
+
+  // The answer about words for a turn gets lost, and they as well.
+  const hint = (turnId: string) => {
+    const operation = { kind: 'steer', request: { turnId, prompt: 'softly' } }
+    const key = { 'idempotency-key': 'hint' }
+    return ada('POST', `/v1/threads/${id}/computer`, { operation, membershipRevision: 1 }, key)
+  }
+  expect(await hint('turn-5')).toMatchObject({ status: 409, error: { code: 'turn_not_running' } })
+  expect(await hint('turn-6')).toMatchObject({ status: 200 })
+  engine.end('turn-6')
+  await expect.poll(() => engine.turns.get('ada:hint')).toBe('turn-7')
+  expect(await hint('turn-6')).toMatchObject({ status: 200 })
   const { envelopes } = await ada('GET', `/v1/threads/${id}/envelopes`)
   const reasons = envelopes.flatMap(({ event }: { event: { event?: string; payload?: { reason: string } } }) =>
     event.event === 'turn.steer_dropped' ? event.payload!.reason : [],

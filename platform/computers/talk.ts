@@ -39,6 +39,7 @@ const restMs = 5_000
 const laterMs = 30_000
 const latestMs = 3_600_000
 const restartsAMinute = 20
+const turnIsOver: Told = { status: 409, body: { error: { code: 'turn_not_running' } } }
 
 export function createTalk({ store, people, clock, conversations, computers, prepare, briefs, log }: TalkNeeds) {
   const ended = createSignal<[string]>()
@@ -250,6 +251,15 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     void hand(conversation)
   }
 
+  /** Null without an answer: then nobody knows yet whether the words have arrived. */
+  async function putInto(turn: string, message: Message, way: Way): Promise<Told | null> {
+    queue.mark(message, 'handing')
+    const path = `/v1/threads/${way.thread}/turns/${encodeURIComponent(turn)}/steer`
+    const answer = await ask(way.machine, 'POST', path, await bodyFor(message, way))
+    if (answer?.status === 200) taken(message, turn)
+    return answer
+  }
+
   /** Puts words that wait into what runs. Null when that is over. */
   async function steer(message: Message): Promise<string | null> {
     let into: string | null = null
@@ -257,15 +267,29 @@ export function createTalk({ store, people, clock, conversations, computers, pre
       const way = wayTo(message.conversation)
       const turn = lineOf(message.conversation)?.turn
       if (!way || !turn) return
-      queue.mark(message, 'handing')
-      const path = `/v1/threads/${way.thread}/turns/${turn}/steer`
-      const answer = await ask(way.machine, 'POST', path, await bodyFor(message, way))
-      if (answer?.status === 200) {
-        taken(message, turn)
-        into = turn
-      } else if (answer) queue.mark(message, 'waiting')
+      const answer = await putInto(turn, message, way)
+      if (answer?.status === 200) into = turn
+      else if (answer) queue.mark(message, 'waiting')
     })
     return into
+  }
+
+  /**
+   * Says something to a turn. Only what surely hasn't arrived is refused, and then whoever said it has it back. Null: it is
+   * written down, and is the next message if the turn ends without it.
+   */
+  async function guide(id: string, turn: string, person: Person, prompt: string, key: string): Promise<Told | null> {
+    let told: Told | null = turnIsOver
+    await inTurn(id, async () => {
+      const way = wayTo(id)
+      if (queue.find(key)) told = null
+      else if (way && lineOf(id)?.turn === turn) {
+        const message = queue.add(id, person, { prompt }, key, () => false)
+        told = await putInto(turn, message, way)
+        if (told && told.status !== 200) queue.remove(message)
+      }
+    })
+    return told
   }
 
   const begin = (id: string, machine: Machine) =>
@@ -307,6 +331,7 @@ export function createTalk({ store, people, clock, conversations, computers, pre
     lineOf,
     wayTo,
     steer,
+    guide,
     drop,
     /** Somebody has said something that hasn't arrived there. */
     hasUnheard: (id: string) => unheard(id).length > 0,

@@ -15,7 +15,14 @@ export interface Workplace {
   environmentOf(conversation: Conversation): { name: string } | null
   /** All that the agent has done there. */
   read(conversation: Conversation): Answer | Promise<Answer>
-  operate(conversation: Conversation, operation: unknown, by: Person, role: Role): Answer | Promise<Answer>
+  /** `key`: whoever gets no answer asks again under it. */
+  operate(
+    conversation: Conversation,
+    operation: unknown,
+    by: Person,
+    role: Role,
+    key?: string,
+  ): Answer | Promise<Answer>
 }
 
 export interface ConversationRoutesNeeds {
@@ -209,10 +216,11 @@ export function conversationRoutes({
     {
       method: 'POST',
       path: '/v1/threads/{id}/computer',
-      handle: within(({ person, body }, conversation, role) => {
+      handle: within(({ person, body, headers }, conversation, role) => {
         // In a conversation that nobody else has joined there is nothing to be out of date about.
         const stale = conversation.revision > 0 ? staleRevision(conversation, body.membershipRevision) : null
-        return stale ?? workplace.operate(conversation, body.operation, person, role)
+        const key = text(headers['idempotency-key'], 256)
+        return stale ?? workplace.operate(conversation, body.operation, person, role, key)
       }),
     },
     ...(['GET', 'POST'] as const).map(
