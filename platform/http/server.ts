@@ -23,6 +23,8 @@ export interface ServerNeeds {
 }
 
 const largestBody = 32 * 1024 * 1024
+/** Whoever reads along asks every few seconds who else is there: a new line each time would cost more than the answer. */
+const keepMs = 60_000
 
 export function createPlatformServer({ store, clock, routes, personOf, entry, take, log }: ServerNeeds) {
   const find = createMatcher(routes)
@@ -38,7 +40,7 @@ export function createPlatformServer({ store, clock, routes, personOf, entry, ta
     const { route, params } = match
     if (route.open && route.isEntry && entry !== null && !isSame(headers[entryHeader], entry))
       return problem(403, 'entry_required')
-    const body = await readBody(request)
+    const body = method === 'GET' ? {} : await readBody(request)
     if (!body) return problem(400, 'invalid_body')
     const asked = { params, query, headers, body, signal }
     const write = (act: () => Answer | Promise<Answer>) => (method === 'GET' ? act() : store.write(act))
@@ -50,9 +52,12 @@ export function createPlatformServer({ store, clock, routes, personOf, entry, ta
     return typeof key === 'string' ? once([person.id, method, pathname, key].join(' '), act) : write(act)
   }
 
-  return createServer(async (request, response) => {
+  return createServer({ keepAliveTimeout: keepMs }, async (request, response) => {
     const gone = new AbortController()
-    response.on('close', () => gone.abort())
+    response.on('close', () => {
+      // Most answers are whole by then, and making up an error for nobody takes longer than many of them.
+      if (!response.writableFinished) gone.abort()
+    })
     try {
       // A page of some website could give this address a name of its own; then it would come with that name.
       const isOurs = request.headers.host === `${request.socket.localAddress}:${request.socket.localPort}`
