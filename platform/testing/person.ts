@@ -1,5 +1,6 @@
 /** Somebody at a browser, for tests: opens the page that asks who they are, says so, and follows where it leads. */
 import { createHash, randomBytes } from 'node:crypto'
+import { entryHeader } from '#core/routes/platform.ts'
 
 export interface Answered {
   /** Where the page sends the browser; null when it stays. */
@@ -26,36 +27,39 @@ export interface Bundle {
   user: { id: string; displayName: string; email: string }
 }
 
-async function post(address: string, body: object) {
-  const headers = { 'content-type': 'application/json' }
+async function post(address: string, body: object, entry = '') {
+  const headers = { 'content-type': 'application/json', [entryHeader]: entry }
   const answer = await fetch(address, { method: 'POST', headers, body: JSON.stringify(body) })
   return (await answer.json()) as { authorizationUrl: string; auth: Bundle }
 }
 
-/** Announces a sign-in, as an application does. Answers where its person says who they are. */
-export async function beginSignIn(platform: string) {
+/**
+ * Announces a sign-in, as an application does. Answers where its person says who they are. `entry` is what the platform wants
+ * to be shown, if it does.
+ */
+export async function beginSignIn(platform: string, entry?: string) {
   const [attemptId, state, nonce, codeVerifier] = Array.from({ length: 4 }, () => randomBytes(32).toString('base64url'))
   const who = { attemptId, state, nonce, clientId: 'test' }
-  const { authorizationUrl } = await post(`${platform}/api/desktop/auth/start`, {
-    ...who,
-    ...{ platform: 'linux', deviceName: 'Test', returnTo: '/' },
+  const attempt = {
+    ...{ ...who, platform: 'linux', deviceName: 'Test', returnTo: '/' },
     codeChallenge: createHash('sha256').update(codeVerifier!).digest('base64url'),
     loopbackRedirectUri: 'http://127.0.0.1:9/auth/callback',
-  })
+  }
+  const { authorizationUrl } = await post(`${platform}/api/desktop/auth/start`, attempt, entry)
   return { authorizationUrl, proof: { ...who, codeVerifier } }
 }
 
 /** Signs somebody in without any application. */
-export async function signInAs(name: string, platform: string): Promise<Bundle> {
-  const { authorizationUrl, proof } = await beginSignIn(platform)
+export async function signInAs(name: string, platform: string, entry?: string): Promise<Bundle> {
+  const { authorizationUrl, proof } = await beginSignIn(platform, entry)
   const { to } = await answerSignIn(authorizationUrl, name)
   const code = new URL(to!).searchParams.get('code')
   return (await post(`${platform}/api/desktop/auth/token`, { ...proof, code })).auth
 }
 
 /** Signs somebody in and asks in their name, as the host does for them. */
-export async function callerFor(name: string, platform: string) {
-  const { accessToken } = await signInAs(name, platform)
+export async function callerFor(name: string, platform: string, entry?: string) {
+  const { accessToken } = await signInAs(name, platform, entry)
   return async function ask(method: string, path: string, body?: object, headers: Record<string, string> = {}) {
     const answer = await fetch(platform + path, {
       method,
