@@ -297,6 +297,7 @@ test.each([
   ['the host refuses', '<script>Promise.reject(new Error("Refused")).catch(reportError)</script>', true],
   ['only a picture is missing', '<img src="/missing.png">', false],
 ])('when %s, the window says so: %s', async (_, begin, isShown) => {
+  localStorage.setItem('ridavuz.trouble', '["Leider", "Nichts fehlt.", "Neu laden"]')
   const frame = document.createElement('iframe')
   // Without the page's policy, which allows no script in the text itself.
   const text = html.replace(/<meta\s+http-equiv[^>]+>/, '').replace(/<script[^>]*><\/script>/g, '')
@@ -307,4 +308,6 @@ test.each([
   const shown = () => frame.contentDocument?.getElementById('trouble')?.checkVisibility()
   if (isShown) await vi.waitFor(() => expect(shown()).toBe(true))
   expect(shown()).toBe(isShown)
+  const words = frame.contentDocument!.getElementById('trouble')!.innerText.split(/\s*\n\s*/)
+  if (isShown) expect(words).toEqual(['Leider', 'Nichts fehlt.', 'Neu laden'])
 })

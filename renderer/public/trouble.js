@@ -7,6 +7,11 @@
 
   const show = () => {
     if (!trouble.isConnected || !trouble.hidden) return
+    // In the language of the last start.
+    try {
+      const words = JSON.parse(localStorage.getItem('ridavuz.trouble'))
+      for (const [at, part] of trouble.querySelectorAll('h1, p, button').entries()) part.textContent = words[at]
+    } catch {}
     trouble.hidden = false
     reload.focus()
   }

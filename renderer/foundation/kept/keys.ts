@@ -28,6 +28,8 @@ export const choices = {
   theme: { live: true },
   appearance: { live: true },
   locale: { live: true },
+  /** What a window says that can’t begin, as it can’t fetch its texts: see `public/trouble.js`. */
+  trouble: {},
   'vuzez-still': { live: true },
   'vuzez.name': { live: true },
   'vuzez.color': { live: true },
