@@ -73,9 +73,12 @@ test('host and pages say the same in English, so that one translation serves bot
 })
 
 test('what comes with the program has its words in the catalog', () => {
+  /** Those that are switched like plugins (`renderer/apps/features/entries.ts`). */
+  const features = ['browser', 'subagents', 'translation']
+  const plugins = readdirSync('marketplace').filter((name) => existsSync(`marketplace/${name}/plugin.json`))
   const things = {
     skills: builtInSkills.map(({ name }) => name),
-    plugins: readdirSync('marketplace').filter((name) => existsSync(`marketplace/${name}/plugin.json`)),
+    plugins: [...plugins, ...features],
     'customize.profiles': builtInProfiles.map((document) => /^id = "(.+)"$/m.exec(document)![1]!),
     connectors: BROWSER_TOOLS.map(({ name }) => name),
   }
