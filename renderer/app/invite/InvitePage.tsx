@@ -9,7 +9,6 @@ import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
 import { classes } from '#renderer/kit/styled/classes.ts'
-import { handsFocusOn } from '#renderer/shell/stores/focus.ts'
 import { createInviteFlow, type InviteFlow, type InviteView, isBusy, shownProblem, shownView } from './inviteFlow.ts'
 import styles from './InvitePage.module.css'
 
@@ -43,7 +42,7 @@ function Invitation({ token, onDone }: Props) {
     </Button>
   )
   return (
-    <main ref={handsFocusOn} data-invite={view.kind} className={styles.page}>
+    <main data-invite={view.kind} className={styles.page}>
       {view.kind === 'loading' ? (
         <Loading>{wayOut}</Loading>
       ) : (

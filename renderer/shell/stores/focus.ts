@@ -26,7 +26,7 @@ export function isOverlayOpen(exclude?: string): boolean {
 /** Whatever is in one of these goes away with it, and is no place to come back to. */
 export const PASSING = [
   '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]',
-  '[data-palette], [data-vuzez-about], [data-vuzez-sheet], [data-customize-back]',
+  '[data-palette], [data-vuzez-about], [data-vuzez-sheet], [data-customize-back], [data-invite]',
 ].join()
 
 /** Closes on Escape, but last of all: whoever takes the key meanwhile keeps it. */
