@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
@@ -7,7 +6,7 @@ import { readWindowState } from '#main/windows/windowFile.ts'
 import { type Application, engineRecords } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
-import { commandOf, until } from './helpers/processes.ts'
+import { until } from './helpers/processes.ts'
 import { windowOf } from './helpers/window.ts'
 
 /** The folder that a window shows, and where it stands. */
@@ -39,13 +38,6 @@ function keptBounds({ userData }: Place) {
   return new Map(kept)
 }
 
-/** Starts the application once more, in the same way, and waits until that start has ended. */
-async function startAgain({ pid }: Application, place: Place, words: string[]) {
-  const [node = '', program = ''] = commandOf(pid).split(' ')
-  const again = spawn(node, [program, ...words], { cwd: place.root, env: place.environment, stdio: 'ignore' })
-  return new Promise<number | null>((ended) => again.once('exit', ended))
-}
-
 test('windows come back where they were, and a second start hands over what it was asked for', async () => {
   const place = placeForTest()
   const other = { ...place, folder: join(place.root, 'other') }
@@ -71,7 +63,7 @@ test('windows come back where they were, and a second start hands over what it w
   const engine = await third.engine()
   const thread = await engine.begin(place.folder)
   await engine.say(thread, 'list')
-  expect(await startAgain(third, place, [`ridavuz://c/${thread}`])).toBe(0)
+  expect(await third.startAgain(`ridavuz://c/${thread}`)).toBe(0)
   // Not by the address: a page empties it as soon as it has arrived.
   const allRows = async () => (await Promise.all(third.pages().map((page) => windowOf(page).rows()))).flat()
   await expect.poll(allRows).toContain('person: list')

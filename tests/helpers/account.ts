@@ -4,8 +4,10 @@ import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { answerSignIn } from '#platform/testing/person.ts'
+import { placeForTest, startForTest } from './forTest.ts'
 import type { Place } from './place.ts'
 import { until } from './processes.ts'
+import { windowOf } from './window.ts'
 
 const openedFile = ({ root }: Place) => join(root, 'opened address')
 
@@ -45,4 +47,11 @@ export async function signIn(page: Page, place: Place, name: string) {
   const { to } = await answerSignIn(address, name)
   await (await fetch(to!)).text()
   return (await ended).account
+}
+
+/** Somebody at an application of their own. */
+export async function colleague(name: string, platform: string, place = placeForTest()) {
+  const application = await startForTest(place, { environment: withPlatform(place, platform) })
+  await signIn(application.page, place, name)
+  return { ...windowOf(application.page), application }
 }

@@ -106,6 +106,14 @@ export async function startApplication(
         return spawnSync('wmctrl', ['-c', title], { env: { ...process.env, DISPLAY } }).status === 0
       })
     },
+    /** Starts it once more, as a link does, and answers the code with which that start ends: it hands over its words. */
+    startAgain(...words: string[]) {
+      const again = spawn(process.execPath, [hostProgram, ...words], {
+        ...{ cwd: place.root, env: place.environment, stdio: 'ignore' },
+        ...place.user,
+      })
+      return new Promise<number | null>((ended) => again.once('exit', ended))
+    },
     /** Ends it as the system would when the person logs out, and answers its exit code. */
     async quit() {
       await browser.close()

@@ -1,42 +1,19 @@
 /** A person's computer and a cloud, between which conversations move. */
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
-import { systemClock } from '#core/clock.ts'
 import type { Placement } from '#core/engine/placements.ts'
-import { createLaunch } from '#platform/computers/machine.ts'
-import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
 import { signInAs } from '#platform/testing/person.ts'
-import { engineProgram, startEngine } from './engine.ts'
+import { cloudOf } from './cloud.ts'
+import { startEngine } from './engine.ts'
 import { placeForTest } from './forTest.ts'
-import type { Place } from './place.ts'
 import { until } from './processes.ts'
-
-/** Its computers are as real as can be: Engines in sandboxes. */
-export async function createCloud(place: Place, options: PlatformOptions = {}) {
-  const folder = mkdtempSync(join(tmpdir(), 'ridavuz-cloud-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  const log = (_: string) => {}
-  const settings = join(place.environment['RIDAVUZ_HOME']!, 'config.toml')
-  const launch = await createLaunch({
-    ...{ program: engineProgram, settings, environment: process.env, clock: systemClock, log },
-  })
-  let port = 0
-  async function startCloud() {
-    const platform = await startPlatform({ folder, launch, port, log, ...options })
-    port = Number(new URL(platform.url).port)
-    onTestFinished(platform.stop)
-    return platform
-  }
-  return { startCloud, first: await startCloud() }
-}
 
 /** A person's computer and a cloud, without a window. */
 export async function twoPlaces() {
   const place = placeForTest()
-  const { startCloud, first } = await createCloud(place)
+  const { start: startCloud } = await cloudOf(place, { log() {} })
+  const first = await startCloud()
   const own = join(place.root, 'platform.toml')
   writeFileSync(own, `platform_url = "${first.url}"\n`)
   Object.assign(place.environment, { RIDAVUZ_PLATFORM_FILE: own, RIDAVUZ_SECRET_BACKEND: 'file' })

@@ -14,8 +14,8 @@ import { callerFor } from '#platform/testing/person.ts'
 import { median } from '../../scripts/bench/figure.ts'
 import { pictureAfter } from '../../scripts/bench/picture.ts'
 import { signIn, withPlatform } from '../helpers/account.ts'
+import { cloudOf } from '../helpers/cloud.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
-import { createCloud } from '../helpers/twoPlaces.ts'
 import { windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
@@ -127,7 +127,7 @@ test('a connector that the organization forbids is offered to nobody, and gone w
   const service = await startModelService({ plays: { 'Two bags of tea': propose } })
   onTestFinished(service.end)
   nameInSettings(place.environment.RIDAVUZ_HOME!, service, ['chat'])
-  const { first: platform } = await createCloud(place, { shops: 'shops.test' })
+  const platform = await (await cloudOf(place, { shops: 'shops.test' })).start()
   const application = await startForTest(place, {
     environment: { ...withPlatform(place, platform.url), RIDAVUZ_SHOPS_DOMAIN: 'shops.test' },
   })

@@ -2,10 +2,12 @@ import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { pause, systemClock } from '#core/clock.ts'
 import { signIn, withPlatform } from '../helpers/account.ts'
-import { placeForTest, startForTest } from '../helpers/forTest.ts'
+import { cloudOf } from '../helpers/cloud.ts'
+import { placeForTest } from '../helpers/forTest.ts'
+import { keyboard } from '../helpers/hands.ts'
 import { killIfThere, until } from '../helpers/processes.ts'
-import { createCloud, placementOf, twoPlaces } from '../helpers/twoPlaces.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placementOf, twoPlaces } from '../helpers/twoPlaces.ts'
+import { choose, say, sitDown } from '../stories/steps.ts'
 
 test('whoever is killed while a conversation moves, it lives in one place, and goes on there', async () => {
   const places = await twoPlaces()
@@ -44,41 +46,33 @@ test('whoever is killed while a conversation moves, it lives in one place, and g
 
 test('by keyboard alone a session goes to the cloud and back, with what waits there and what is being written', async () => {
   const place = placeForTest()
-  const { first } = await createCloud(place)
+  const { url } = await (await cloudOf(place)).start()
   const git = (...args: string[]) => execFileSync('git', args, { cwd: place.folder })
   git('init', '--quiet')
   git('-c', 'user.name=Ada', '-c', 'user.email=ada@ridavuz.test', 'commit', '--quiet', '--allow-empty', '-m', 'First')
-  const application = await startForTest(place, { environment: withPlatform(place, first.url) })
-  const window = windowOf(application.page)
-  await window.trust()
-  await signIn(window.page, place, 'Ada')
+  const { application, window } = await sitDown(keyboard, place, { environment: withPlatform(place, url) })
   const { page } = window
-  const command = async (words: string) => {
-    await page.keyboard.press('Control+k')
-    await page.getByRole('option', { name: 'New session' }).first().waitFor()
-    await page.keyboard.type(words)
-    await page.getByRole('option', { name: words }).waitFor()
-    await page.keyboard.press('Enter')
-    const go = page.locator('[data-placement-go]:not([disabled])')
-    await go.waitFor()
-    await page.keyboard.press('Tab')
-    await page.keyboard.press('Enter')
+  await signIn(page, place, 'Ada')
+  async function move(words: string) {
+    await choose(page, 'Control+K', words)
+    await keyboard.press(page.locator('[data-placement-go]:not([disabled])'))
   }
-  await window.send('run sleep 600')
+  await say(keyboard, window, 'run sleep 600')
   await window.approval.waitFor()
-  await window.send('waits', 'Control+Enter')
-  await window.composer.fill('half a word')
-  await command('Continue session in the cloud')
+  await say(keyboard, window, 'waits', 'Control+Enter')
+  await keyboard.type(window.composer, 'half a word')
+  await move('Continue session in the cloud')
   await page.locator('[data-placement-state="moved"]').waitFor({ timeout: 60_000 })
   await expect.poll(window.draft).toBe('waits\n\nhalf a word')
   await window.approval.getByText('sleep 600').waitFor()
   expect((await window.rows()).filter((row) => row.startsWith('person:'))).toEqual(['person: run sleep 600'])
-  await window.button('Deny').click()
+  await keyboard.press(window.button('Deny'))
   await window.answered()
-  await command('Bring session back to this computer')
+  await move('Bring session back to this computer')
   await page.locator('[data-placement-home]').waitFor({ timeout: 60_000 })
   await expect.poll(window.draft).toBe('waits\n\nhalf a word')
-  await window.composer.press('Enter')
+  await keyboard.type(window.composer, '')
+  await page.keyboard.press('Enter')
   await window.answered()
   expect(await application.quit()).toBe(0)
 }, 240_000)

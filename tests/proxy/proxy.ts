@@ -16,12 +16,12 @@ type Fate = 'passes' | 'swallowed' | 'cut'
 /** Even a quiet stream doesn't last. */
 const longestStream = 1500
 
-/** `port` of the Engine; callers show the proxy the same token. */
+/** Callers show it the token of the Engine, or of the platform: it serves there as well. */
 export async function startProxy(engine: string, random = Math.random) {
   const faults = Object.fromEntries(Object.keys(chances).map((fault) => [fault, 0])) as Record<Fault, number>
   const streams = new Set<ServerResponse>()
   let isCalm = false
-  let fateOf = (_request: string): Fate => 'passes'
+  let fateOf = (_request: string): Fate | Promise<Fate> => 'passes'
 
   const happens = (fault: Fault) => {
     if (isCalm || random() >= chances[fault]) return false
@@ -44,15 +44,17 @@ export async function startProxy(engine: string, random = Math.random) {
       headers: passed,
       ...(chunks.length && { body: Buffer.concat(chunks) }),
       signal: gone.signal,
+      redirect: 'manual',
     })
     const type = answer.headers.get('content-type') ?? ''
     if (type.startsWith('text/event-stream')) return tell(answer, response)
     const body = await answer.text()
-    const fate = fateOf(`${method} ${url}`)
+    const fate = await fateOf(`${method} ${url}`)
     if (fate === 'swallowed') return
     if (fate === 'cut' || (isOfThreads && happens('lost answer'))) return response.destroy()
-    response.writeHead(answer.status, { 'content-type': type })
-    response.end(url === '/v1/runtime/info' ? withOwnPort(body) : body)
+    const location = answer.headers.get('location')
+    response.writeHead(answer.status, { 'content-type': type, ...(location && { location }) })
+    response.end(url === '/v1/runtime/info' ? withOwnPort(body) : body.replaceAll(new URL(engine).origin, ownAddress()))
   }
 
   /** The host makes sure that an Engine listens where it was found. */
@@ -85,16 +87,20 @@ export async function startProxy(engine: string, random = Math.random) {
     forward(request, response).catch(() => response.destroy())
   })
   const address = () => server.address() as AddressInfo
+  const ownAddress = () => `http://127.0.0.1:${address().port}`
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
   return {
-    url: `http://127.0.0.1:${address().port}`,
+    url: ownAddress(),
     faults,
     /** From now on it is a good line. Streams begin anew, so what was left out is asked for. */
     calm() {
       isCalm = true
       for (const stream of streams) stream.destroy()
     },
-    /** From now on this says what becomes of the answer to each request ("POST /v1/threads"). All are carried out. */
+    /**
+     * From now on this says, at once or later, what becomes of the answer to each request ("POST /v1/threads"). All are
+     * carried out.
+     */
     decide(fate: typeof fateOf) {
       fateOf = fate
     },

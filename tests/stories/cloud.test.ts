@@ -3,36 +3,16 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { systemClock } from '#core/clock.ts'
 import { startModelList } from '#engine/testing/modelList.ts'
-import { createLaunch } from '#platform/computers/machine.ts'
-import { createRunTask } from '#platform/computers/sandbox.ts'
-import { startPlatform } from '#platform/platform.ts'
 import { answerSignIn, callerFor } from '#platform/testing/person.ts'
-import { openedAddress, signIn, withPlatform } from '../helpers/account.ts'
-import { engineProgram } from '../helpers/engine.ts'
+import { colleague, openedAddress, withPlatform } from '../helpers/account.ts'
+import { cloudOf, sandboxCloud } from '../helpers/cloud.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
 import { choose, sitDown } from './steps.ts'
-
-/** Its computers are as real as can be: Engines in sandboxes. */
-async function createCloud(settings: string, log = console.error) {
-  const folder = mkdtempSync(join(tmpdir(), 'ridavuz-cloud-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  const launch = await createLaunch({
-    ...{ program: engineProgram, settings, environment: process.env, clock: systemClock, log },
-  })
-  const run = await createRunTask(process.env)
-  async function start(port = 0) {
-    const platform = await startPlatform({ folder, launch, run, port, log })
-    onTestFinished(platform.stop)
-    return platform
-  }
-  return { folder, start }
-}
 
 async function chooseModel({ page }: MainWindow, words: string, within = '') {
   await page.locator(`${within} [data-model-chip]`).click()
@@ -44,14 +24,6 @@ async function chooseModel({ page }: MainWindow, words: string, within = '') {
 }
 
 const where = (window: MainWindow) => window.page.locator('[data-where]')
-
-/** Somebody else, with an application of their own. */
-async function colleague(name: string, platform: string) {
-  const place = placeForTest()
-  const application = await startForTest(place, { environment: withPlatform(place, platform) })
-  await signIn(application.page, place, name)
-  return { ...windowOf(application.page), quit: application.quit }
-}
 
 /** What stands in the conversation, whoever looks. */
 const shared = async ({ rows }: MainWindow) =>
@@ -66,7 +38,7 @@ test('people work together in the cloud: asked to sign in and for a missing key,
   const own = mkdtempSync(join(tmpdir(), 'ridavuz-settings-'))
   onTestFinished(() => rmSync(own, { recursive: true }))
   nameInSettings(own, service, ['chat'])
-  const cloud = await createCloud(join(own, 'config.toml'))
+  const cloud = await sandboxCloud(join(own, 'config.toml'))
   const platform = await cloud.start()
   const environment = withPlatform(place, platform.url)
   const application = await startForTest(place, { environment })
@@ -150,14 +122,14 @@ test('people work together in the cloud: asked to sign in and for a missing key,
   await window.page.locator('[data-confirm-people]').click()
   await ben.page.getByText("You're no longer in this session").first().waitFor()
   expect([await ben.draft(), (await shared(ben)).length]).toEqual(['kept', 9])
-  expect(await ben.quit()).toBe(0)
+  expect(await ben.application.quit()).toBe(0)
   expect(await application.quit()).toBe(0)
 
   await platform.stop()
   const later = await startForTest(place, { environment })
   const again = windowOf(later.page)
   await again.page.getByText('The cloud can’t be reached').first().waitFor()
-  await cloud.start(Number(new URL(platform.url).port))
+  await cloud.start()
   await expect.poll(async () => (await shared(again)).length, { timeout: 60_000 }).toBe(9)
   await again.talk('list')
 
@@ -184,7 +156,7 @@ test('a setup of 200 lines fails in a test, is mended there, and work begins on 
   const place = placeForTest()
   for (const words of ['init -q', 'remote add origin http://127.0.0.1/git/ada/harbour-lights.git'])
     execFileSync('git', words.split(' '), { cwd: place.folder })
-  const platform = await (await createCloud(join(place.environment['RIDAVUZ_HOME']!, 'config.toml'))).start()
+  const platform = await (await cloudOf(place)).start()
   const { window } = await sitDown(keyboard, place, { environment: withPlatform(place, platform.url) })
   const { page } = window
   const sheet = page.getByRole('dialog', { name: 'Environments' })
@@ -250,7 +222,7 @@ test('a key that a cloud computer was given stands in no file, log or list of pr
   const settings = join(own, 'config.toml')
   writeFileSync(settings, `[providers.mine]\naddress = "${list.address}"\nneeds_key = true\n`)
   const said: string[] = []
-  const { folder, start } = await createCloud(settings, (line) => said.push(line))
+  const { folder, start } = await sandboxCloud(settings, { log: (line) => said.push(line) })
   const { url } = await start()
   const ask = await callerFor('Ada', url)
   const post = (path: string, body: object = {}) => ask('POST', path, body)

@@ -86,10 +86,11 @@ export async function placeOf(page: Page, to?: { left: number; top: number; widt
   return { left, top, width, height }
 }
 
-export async function minimize(page: Page) {
+/** Or brings it back. */
+export async function minimize(page: Page, windowState: 'minimized' | 'normal' = 'minimized') {
   const browser = await page.context().newCDPSession(page)
   const { windowId } = await browser.send('Browser.getWindowForTarget')
-  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
 }
 
 /** The Vuzez's profile, beside the page. */
