@@ -45,12 +45,15 @@ describe('there is always a way on', () => {
     await expect.element(text('Couldn’t load this. Try again.')).not.toBeInTheDocument()
   })
 
-  test('without any right: every page opens, and nothing on it can be changed', async () => {
+  test('without any right: every page opens, shows where one is, and nothing on it can be changed', async () => {
+    await page.viewport(1300, 500)
     const { org } = openOrganization('/org-overview', {}, [])
     org.limit = 200
     for (const name of ['overview', 'members', 'sign-in', 'policies', 'audit', 'usage']) {
       writeHash(`#/settings/org-${name}`)
       await vi.waitFor(() => expect(document.querySelector(`[data-org-page="org-${name}"]`)).not.toBeNull())
+      const inRail = document.querySelector<HTMLElement>(`[data-settings-nav="org-${name}"]`)
+      await expect.element(inRail).toBeInViewport({ ratio: 0.9 })
       expect(document.querySelectorAll('[data-org-page] :is([role="switch"], form)')).toHaveLength(0)
     }
   })

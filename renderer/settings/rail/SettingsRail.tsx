@@ -143,10 +143,14 @@ interface RailRowProps {
   onClick(): void
 }
 
+/** Whoever comes by an address sees where they are, too. */
+const comeIntoSight = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' })
+
 function RailRow({ icon, name, isCurrent = false, count = null, ...button }: RailRowProps) {
   return (
     <button
       {...button}
+      ref={isCurrent ? comeIntoSight : undefined}
       type="button"
       title={name}
       className={rows.row}
