@@ -17,6 +17,21 @@ export async function pictureAfter(page: Page, sought: Sought, act: () => Promis
   return took
 }
 
+/** How long the page itself works meanwhile, in milliseconds. What else the computer does takes no part in it. */
+export async function busyFor(page: Page, act: () => Promise<unknown>): Promise<number> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const read = async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+  }
+  const before = await read()
+  await act()
+  const took = (await read()) - before
+  await session.detach()
+  return took
+}
+
 /** Brings a script of `page/` into the window, whose own rules let it load nothing. */
 export async function addScript(page: Page, script: string): Promise<void> {
   const { script: code } = await buildPage(script)

@@ -1,7 +1,6 @@
 /** What it costs to have a great many projects, and to have made a great many things. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { join } from 'node:path'
-import type { Page } from 'playwright'
 import { systemClock } from '#core/clock.ts'
 import { type ChangedFile, saveCall } from '#engine/changes/records.ts'
 import { openStore } from '#engine/store/store.ts'
@@ -11,27 +10,12 @@ import { windowOf } from '#tests/helpers/window.ts'
 import { type Figure, median } from './figure.ts'
 import { longThread } from './page/longThread.ts'
 import { switchTo } from './page/watch.ts'
-import { pictureAfter } from './picture.ts'
+import { busyFor, pictureAfter } from './picture.ts'
 import { startStandIn } from './standIn.ts'
 
 const projects = 500
 const rounds = 5
 const words = 100
-
-/** The main thread's own time for so many words of a reply, in milliseconds. */
-async function busyFor(page: Page, write: () => Promise<void>): Promise<number> {
-  const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable')
-  const read = async () => {
-    const { metrics } = await session.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
-  }
-  const before = await read()
-  await write()
-  const took = (await read()) - before
-  await session.detach()
-  return took
-}
 
 export async function measureProjectList(display: string): Promise<Figure[]> {
   const place = makePlace()

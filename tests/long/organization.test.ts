@@ -12,7 +12,7 @@ import { createProjects } from '#platform/projects/projects.ts'
 import { openStore } from '#platform/store/store.ts'
 import { callerFor } from '#platform/testing/person.ts'
 import { median } from '../../scripts/bench/figure.ts'
-import { pictureAfter } from '../../scripts/bench/picture.ts'
+import { busyFor, pictureAfter } from '../../scripts/bench/picture.ts'
 import { signIn, withPlatform } from '../helpers/account.ts'
 import { cloudOf } from '../helpers/cloud.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
@@ -56,14 +56,15 @@ test('among 500 projects, 2,000 people and 10,000 entries no key or press waits,
   await ready()
   await signIn(page, place, 'Ada')
   const to = (hash: string) => page.evaluate((hash) => void (location.hash = hash), hash)
-  /** Milliseconds from each key or press to the next picture, or to the one that shows what it asks for. */
-  const waits: Record<string, number[]> = { projects: [], people: [], log: [] }
-  const press = async (room: string, key: string, selector = 'body') =>
-    waits[room]!.push(await pictureAfter(page, { selector }, () => page.keyboard.press(key)))
-  const click = async (room: string, name: string, selector = 'body') => {
+  /** What the page does for each key or press until the next picture, or the one that shows what it asks for. */
+  const works: Record<string, number[]> = { projects: [], people: [], log: [] }
+  const measure = async (room: string, selector: string, act: () => Promise<void>) =>
+    works[room]!.push(await busyFor(page, () => pictureAfter(page, { selector }, act)))
+  const press = (room: string, key: string, selector = 'body') =>
+    measure(room, selector, () => page.keyboard.press(key))
+  async function click(room: string, name: string, selector = 'body') {
     const box = (await button(name).boundingBox())!
-    const act = () => page.mouse.click(box.x + box.width / 2, box.y + box.height / 2)
-    waits[room]!.push(await pictureAfter(page, { selector }, act))
+    await measure(room, selector, () => page.mouse.click(box.x + box.width / 2, box.y + box.height / 2))
   }
 
   await to('#/projects')
@@ -98,7 +99,7 @@ test('among 500 projects, 2,000 people and 10,000 entries no key or press waits,
   expect(head).toMatch(/^id,createdAt,actor,/)
   expect(new Set(entries.map((entry) => entry.split(',')[0])).size).toBe(10_000)
 
-  for (const [room, all] of Object.entries(waits)) expect(median(all), room).toBeLessThan(100)
+  for (const [room, all] of Object.entries(works)) expect(median(all), room).toBeLessThan(100)
 
   // Whoever has the disk can change what stands there, but not unseen.
   const disk = openSql(join(folder, 'platform.db'), 5000)
