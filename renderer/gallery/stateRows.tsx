@@ -56,6 +56,7 @@ function SampleCombobox({ disabled }: { disabled: boolean }) {
       empty={translate('palette.no_match')}
       placeholder={translate('gallery.sample.placeholder')}
       options={permissionOptions()}
+      presentation="auto"
       {...{ value, disabled }}
       onValueChange={setValue}
     />

@@ -28,6 +28,8 @@ export function PointerDriver(needs: DriverNeeds): SheetDriver {
   let playing: Playing | null = null
   let leaving: 'close' | 'swipe' | null = null
   let target: string | null = null
+  /** Another layout waits until nobody holds it. */
+  let isOutdated = false
 
   const idAt = (index: number) => config().snapPoints[index]?.id ?? null
   const translateAt = (extent: number) => `0 ${Math.round((size() - extent) * 100) / 100}px`
@@ -78,6 +80,7 @@ export function PointerDriver(needs: DriverNeeds): SheetDriver {
     const [next, ...effects] = reduceSheet(state, event, config())
     state = next
     for (const effect of effects) apply(effect, 'time' in event ? event.time : performance.now(), cause)
+    if (isOutdated && state.phase === 'idle') relayout(false)
   }
 
   function apply(effect: SheetEffect, time: number, cause: Event | undefined) {
@@ -161,6 +164,24 @@ export function PointerDriver(needs: DriverNeeds): SheetDriver {
     )
   }
 
+  function relayout(atOnce: boolean, kept?: string) {
+    const { snapPoints } = config()
+    const isHeld = state.phase === 'dragging' || state.phase === 'pending'
+    isOutdated = isHeld
+    if (leaving !== null || target === null || isHeld) return draw(drawn)
+    const find = (wanted: string | null | undefined) => snapPoints.findIndex((point) => point.id === wanted)
+    const index = [find(target), find(kept), nearestSnapPoint(config(), drawn)].find((at) => at >= 0)!
+    const point = snapPoints[index]!
+    const isNew = point.id !== target
+    if (atOnce || (state.phase === 'idle' && Math.abs(point.extent - drawn) < 0.5)) {
+      restAt(index)
+      if (isNew) needs.onSnap(point.id, 'content-resize')
+      return
+    }
+    if (state.phase === 'idle') state = { phase: 'idle', extent: drawn, index: find(target) }
+    send({ type: 'snap-to', time: performance.now(), id: point.id, reason: 'content-resize' })
+  }
+
   return {
     open(id, animate) {
       leaving = null
@@ -185,22 +206,7 @@ export function PointerDriver(needs: DriverNeeds): SheetDriver {
     nudge() {
       if (leaving === null && !prefersReducedMotion()) send({ type: 'nudge', time: performance.now() })
     },
-    relayout(atOnce, id) {
-      const { snapPoints } = config()
-      const isHeld = state.phase === 'dragging' || state.phase === 'pending'
-      if (leaving !== null || target === null || isHeld) return draw(drawn)
-      const find = (wanted: string | null | undefined) => snapPoints.findIndex((point) => point.id === wanted)
-      const index = [find(target), find(id), nearestSnapPoint(config(), drawn)].find((at) => at >= 0)!
-      const point = snapPoints[index]!
-      const isNew = point.id !== target
-      if (atOnce || (state.phase === 'idle' && Math.abs(point.extent - drawn) < 0.5)) {
-        restAt(index)
-        if (isNew) needs.onSnap(point.id, 'content-resize')
-        return
-      }
-      if (state.phase === 'idle') state = { phase: 'idle', extent: drawn, index: find(target) }
-      send({ type: 'snap-to', time: performance.now(), id: point.id, reason: 'content-resize' })
-    },
+    relayout,
     target: () => (leaving === null ? target : null),
     isMoving: () => state.phase !== 'idle',
     destroy() {

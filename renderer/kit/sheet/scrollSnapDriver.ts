@@ -48,6 +48,9 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
   let isTouched = false
   /** What the scrolling came to rest at while the finger was still there. */
   let endedMeanwhile = false
+  /** Where the finger came, for as long as another layout waits for it to go. */
+  let touchedAt = 0
+  let isOutdated = false
 
   const points = () => config().snapPoints
   const pointOf = (id: string | null | undefined) => points().find((point) => point.id === id)
@@ -173,6 +176,7 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
       for (const end of ends) end()
     }
     endedMeanwhile = false
+    touchedAt = host.scrollTop
     if (!playing || leaving !== null) return
     const offset = Math.max(0, extentNow() - base)
     stopPlaying()
@@ -191,6 +195,7 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
     }
     if (!config().dismissible && host.scrollTop < -PULLED) needs.onDismissAttempt()
     if (endedMeanwhile) scrollEnded()
+    else if (isOutdated && host.scrollTop === touchedAt) relayout()
   }
 
   function scrolled() {
@@ -210,6 +215,18 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
     const isNew = id !== target
     restAt(id)
     if (isNew) needs.onSnap(id, 'swipe')
+    if (isOutdated) relayout()
+  }
+
+  function relayout(kept?: string) {
+    isOutdated = isTouched
+    if (leaving !== null || isTouched) return
+    const point = pointOf(target) ?? pointOf(kept) ?? points()[nearestSnapPoint(config(), extentNow())]!
+    const isNew = point.id !== target
+    stopPlaying()
+    layOut()
+    restAt(point.id)
+    if (isNew) needs.onSnap(point.id, 'content-resize')
   }
 
   const passive = { passive: true }
@@ -266,15 +283,7 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
       if (!point || leaving !== null || prefersReducedMotion()) return
       animate(point.extent - NUDGE, point.extent, () => restAt(point.id))
     },
-    relayout(_, id) {
-      if (leaving !== null || isTouched) return
-      const point = pointOf(target) ?? pointOf(id) ?? points()[nearestSnapPoint(config(), extentNow())]!
-      const isNew = point.id !== target
-      stopPlaying()
-      layOut()
-      restAt(point.id)
-      if (isNew) needs.onSnap(point.id, 'content-resize')
-    },
+    relayout: (_, id) => relayout(id),
     target: () => target,
     isMoving: () => playing !== null || isTouched,
     destroy() {

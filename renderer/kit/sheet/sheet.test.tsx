@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { PortalContainerContext } from '#renderer/kit/core/react/portal.ts'
 import { Dialog, DialogBackdrop, DialogContent, DialogTitle, DialogTrigger } from '#renderer/kit/dialog/dialogParts.tsx'
 import { Menu, MenuItem, Submenu } from '#renderer/kit/menu/Menu.tsx'
+import { Combobox } from '#renderer/kit/pickers/combobox/Combobox.tsx'
 import { Select } from '#renderer/kit/pickers/select/Select.tsx'
 import type { PopupOptions } from '#renderer/kit/popup/types.ts'
 import { PopoverContent, PopoverRoot, PopoverTrigger } from '#renderer/kit/popover/popoverParts.tsx'
@@ -59,7 +60,7 @@ async function pull(press: Press, from: number, to: number) {
   await press('up', 300, to)
 }
 
-async function tap(name: string, role: 'button' | 'combobox' | 'menuitem' = 'button') {
+async function tap(name: string, role: 'button' | 'combobox' | 'menuitem' | 'option' = 'button') {
   const { x, y, width, height } = page.getByRole(role, { name, exact: true }).element().getBoundingClientRect()
   await finger('down', x + width / 2, y + height / 2)
   await finger('up', x, y)
@@ -83,14 +84,15 @@ const isThere = () => vi.waitFor(() => expect(sheet()).not.toBeNull())
 const isGone = () => vi.waitFor(() => expect(sheet()).toBeNull())
 
 /** Its upper edge, once nothing moves any more. */
-const restsAt = (place: number) =>
+const rests = (place: () => number) =>
   vi.waitFor(async () => {
     const top = () => Math.round(sheet()!.getBoundingClientRect().top)
     const before = top()
     for (let count = 0; count < 4; count++) await frame()
-    expect([before, top()]).toEqual([place, place])
+    expect([before, top()]).toEqual([place(), place()])
   })
-const restsAtItsHeight = () => vi.waitFor(() => restsAt(HEIGHT - sheet()!.offsetHeight))
+const restsAt = (place: number) => rests(() => place)
+const restsAtItsHeight = () => rests(() => HEIGHT - sheet()!.offsetHeight)
 
 beforeEach(async () => {
   await page.viewport(600, HEIGHT)
@@ -100,6 +102,8 @@ beforeEach(async () => {
 afterEach(async () => {
   flushSync(() => root.unmount())
   document.body.replaceChildren()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
   await setTouchScreen(false)
   await browser().send('Emulation.setEmulatedMedia', { features: [] })
 })
@@ -155,6 +159,68 @@ describe('on a small touch screen', () => {
     await tap('Crew', 'combobox')
     await isThere()
     await restsAt(HEIGHT / 2)
+  })
+
+  describe('a field with suggestions', () => {
+    const field = () => page.getByRole('combobox', { name: 'Who' })
+    const isInSheet = () => sheet()!.contains(field().element())
+    const chosen = vi.fn()
+    beforeEach(() => void chosen.mockClear())
+    const sample = (
+      <Combobox label="Who" presentation="auto" options={crew} openLabel="All" empty="Nobody" onValueChange={chosen} />
+    )
+
+    it('goes along with its list, and takes the focus only from a second finger', async () => {
+      show(sample)
+      const focused = vi.spyOn(HTMLInputElement.prototype, 'focus')
+      for (const [name, role] of [['Who', 'combobox'], ['All']] as const) {
+        await tap(name, role)
+        await isThere()
+        await restsAt(HEIGHT / 2)
+        expect([document.activeElement, isInSheet()]).toEqual([sheet(), true])
+        await finger('down', 300, 100)
+        await finger('up', 300, 100)
+        await isGone()
+        await expect.element(field()).toBeVisible()
+      }
+      expect(focused).not.toHaveBeenCalled()
+
+      await tap('Who', 'combobox')
+      await isThere()
+      await restsAt(HEIGHT / 2)
+      await tap('Who', 'combobox')
+      await expect.element(field()).toHaveFocus()
+      await restsAt(HIGHEST)
+      await userEvent.keyboard('17')
+      await tap('Specialist 17', 'option')
+      await isGone()
+      expect(chosen.mock.calls).toEqual([['17']])
+      await expect.element(field()).not.toHaveFocus()
+      expect(elsewhere.element()).toHaveProperty('inert', false)
+    })
+
+    it('keeps the focus for who has a keyboard, what they type, and the popup that it stands in', async () => {
+      show(
+        <PopoverRoot defaultOpen>
+          <PopoverTrigger>More</PopoverTrigger>
+          <PopoverContent>{sample}</PopoverContent>
+        </PopoverRoot>,
+      )
+      ;(field().element() as HTMLElement).focus()
+      await userEvent.keyboard('S')
+      await vi.waitFor(() => expect(isInSheet()).toBe(true))
+      await expect.element(field()).toHaveFocus()
+      await userEvent.keyboard('pecialist 12{ArrowDown}{Enter}')
+      await isGone()
+      await expect.element(field()).toHaveFocus()
+      expect(chosen.mock.calls).toEqual([['12']])
+
+      await tap('Who', 'combobox')
+      await isThere()
+      await userEvent.keyboard('{Escape}')
+      await isGone()
+      await expect.element(field()).toHaveFocus()
+    })
   })
 
   it('a menu is as high as what it holds, and a submenu takes its place', async () => {
@@ -230,8 +296,29 @@ describe('on a small touch screen', () => {
     await finger('down', x + 5, y + 5)
     draw(<div style={{ height: 200 }}>Text</div>)
     await finger('up', x, y)
+    await restsAtItsHeight()
     draw(<div style={{ height: 300 }}>Text</div>)
     await restsAtItsHeight()
+  })
+
+  it('goes when one goes back on a phone', async () => {
+    const waiting: EventTarget[] = []
+    class Watcher extends EventTarget {
+      destroy = () => void waiting.pop()
+      constructor() {
+        super()
+        waiting.push(this)
+      }
+    }
+    vi.stubGlobal('CloseWatcher', Watcher)
+    vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Android')
+    show(<Select label="Crew" presentation="auto" options={crew} />)
+    await tap('Crew', 'combobox')
+    await isThere()
+    await vi.waitFor(() => expect(waiting).toHaveLength(1))
+    waiting[0]!.dispatchEvent(new Event('close'))
+    await isGone()
+    await vi.waitFor(() => expect(waiting).toEqual([]))
   })
 
   it('comes back when the page keeps it open', async () => {

@@ -1,9 +1,11 @@
-import { type ReactNode, useRef } from 'react'
+import { type ComponentProps, type ReactNode, useContext, useRef } from 'react'
 import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
+import { PopupHeaderContext } from '#renderer/kit/core/react/popupPieces.ts'
 import fields from '#renderer/kit/field/fields.module.css'
 import { ChevronsUpDownIcon } from '#renderer/kit/icons/icons.ts'
 import { OptionContent, optionClass, type PickerOption, popupClass } from '#renderer/kit/pickers/OptionContent.tsx'
 import options from '#renderer/kit/pickers/options.module.css'
+import type { PresentationOption } from '#renderer/kit/popup/types.ts'
 import styles from './combobox.module.css'
 import {
   ComboboxEmpty,
@@ -30,14 +32,22 @@ export interface ComboboxProps {
   openLabel: string
   disabled?: boolean
   className?: string
+  presentation?: PresentationOption
+}
+
+/** In a sheet it has left the box on the page, and is one itself. */
+function Field(props: ComponentProps<typeof ComboboxInput>) {
+  const [header] = useContext(PopupHeaderContext)
+  return <ComboboxInput {...props} className={header ? fields.box : undefined} />
 }
 
 /** A choice among many things with names: one types a few letters of the name. */
 export function Combobox(props: ComboboxProps): ReactNode {
-  const { label, value, options: choices, onValueChange, placeholder, empty, openLabel, disabled, className } = props
+  const { label, value, options: choices, onValueChange, presentation, disabled, className } = props
+  const { placeholder, empty, openLabel } = props
   const box = useRef<HTMLDivElement>(null)
   return (
-    <ComboboxRoot value={value} disabled={disabled} onValueChange={(next) => onValueChange?.(next)}>
+    <ComboboxRoot {...{ value, disabled, presentation }} onValueChange={(next) => onValueChange?.(next)}>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring its own name and borders */}
       <div
         ref={box}
@@ -45,7 +55,7 @@ export function Combobox(props: ComboboxProps): ReactNode {
         className={joinClasses(fields.box, className)}
         data-disabled={disabled ? '' : undefined}
       >
-        <ComboboxInput aria-label={label} placeholder={placeholder} />
+        <Field aria-label={label} placeholder={placeholder} />
         <ComboboxTrigger aria-label={openLabel} className={styles.trigger}>
           <ChevronsUpDownIcon size={13} />
         </ComboboxTrigger>

@@ -1,12 +1,13 @@
 /** How the field and the list of a combobox agree: what typing, choosing, clearing and leaving do to text and value. */
-import { focusQuietly } from '#renderer/kit/core/focus/modality.ts'
+import { focusQuietly, modalityOfEvent } from '#renderer/kit/core/focus/modality.ts'
 import { activeElementDeep } from '#renderer/kit/core/page/dom.ts'
 import { afterTask } from '#renderer/kit/core/page/timing.ts'
-import type { Loose, PopupOpener, PrimitiveContext } from '#renderer/kit/core/types.ts'
+import type { CloseRequest, Loose, PopupLayer, PopupOpener, PrimitiveContext } from '#renderer/kit/core/types.ts'
 import { announceRemoval } from '#renderer/kit/collection/announceResults.ts'
 import type { LabelProvider } from '#renderer/kit/collection/selection.ts'
 import { matchModeOf } from '#renderer/kit/collection/matching.ts'
 import { formatValueLabels, type ValueLabelsOptions } from '#renderer/kit/collection/valueLabels.ts'
+import { layerContaining } from '#renderer/kit/overlay/layers.ts'
 import { createPopupList, type Details, isVirtualClick } from '#renderer/kit/pickers/popupList/createPopupList.ts'
 import { COMBOBOX_POPUP_PRESET } from '#renderer/kit/popup/presets.ts'
 import { wirePopup } from '#renderer/kit/popup/wirePopup.ts'
@@ -61,6 +62,22 @@ export function createListPopupController(ctx: PrimitiveContext<ComboboxOptions,
   /** Which row is highlighted when the list opens. */
   let first: 'first' | 'last' | null = null
 
+  /** As a sheet, the list takes the field along: what it stands in on the page must be known before. */
+  let around: PopupLayer | undefined
+  const isSheet = () => store.get().presentation === 'sheet'
+
+  /** A finger opens the sheet alone: the on-screen keyboard comes when somebody wants to type. */
+  const opensSheet = (by: PopupOpener): boolean => by === 'touch' && wired.internal.presentation?.resolve() === 'sheet'
+
+  const hasFocusInside = () => {
+    const content = contentElement()
+    return Boolean(content?.contains(activeElementDeep(content.ownerDocument)))
+  }
+
+  /** The field comes back from a sheet only after the close, and brings the focus itself. */
+  const dismiss = (reason: string, request: CloseRequest) =>
+    void control.hide({ ...request, reason, ...(isSheet() && { focus: false }) })
+
   const wired = wirePopup(ctx, {
     preset: COMBOBOX_POPUP_PRESET,
     // Whoever looks something up in another window finds the list and the half-typed text again.
@@ -68,24 +85,33 @@ export function createListPopupController(ctx: PrimitiveContext<ComboboxOptions,
     rules: () => ({
       trigger: inputElement,
       returnFocus: false,
+      parent: () => around,
+      dismiss,
+      onEscape: (event) => dismiss('escape-key', { event, focus: true }),
       contains: ownsElement,
       open({ event, by = 'imperative' }, commit) {
         if (!isEditable()) return false
-        opener = by === 'touch' ? 'pointer' : by
+        opener = by === 'touch' && !opensSheet(by) ? 'pointer' : by
         store.set({ focusInList: isVirtualClick(event) && event?.target !== inputElement() })
         return commit(opener)
       },
       close(_, commit) {
-        const content = contentElement()
-        const inside = store.get().focusInList && content?.contains(activeElementDeep(content.ownerDocument))
-        const closed = commit()
         const input = inputElement()
+        if (isSheet()) {
+          if (input && hasFocusInside() && modalityOfEvent() !== 'touch') focusQuietly(input)
+          return commit()
+        }
+        const inside = store.get().focusInList && hasFocusInside()
+        const closed = commit()
         if (closed && inside && input) focusQuietly(input)
         return closed
       },
       onShow: () => list.trackModality(opener, () => [inputElement()].filter((el) => el !== null)),
       onOpenChange(open, result) {
-        if (open) return
+        if (open) {
+          around = layerContaining(inputElement())
+          return
+        }
         first = null
         automatic.forget()
         store.set({ highlighted: null, focusInList: false })
@@ -119,7 +145,8 @@ export function createListPopupController(ctx: PrimitiveContext<ComboboxOptions,
     if (autoHighlight === 'always') automatic.settle()
     else if (request === 'first' && autoHighlight && filterQuery()) automatic.settle(true)
     else if (request) listbox.move(request)
-    return null
+    if (!isSheet()) return null
+    return modalityOfEvent() === 'touch' ? contentElement() : inputElement()
   }
 
   // Typing -----------------------------------------------------------------------------------------------------------------
@@ -243,6 +270,7 @@ export function createListPopupController(ctx: PrimitiveContext<ComboboxOptions,
     maxReached,
     show,
     hide,
+    opensSheet,
     initialFocus,
     choose,
     commitCustomValue,

@@ -34,6 +34,7 @@ import {
   popupListOptions,
   syncPopupListOptions,
 } from '#renderer/kit/pickers/popupList/popupListState.ts'
+import { bindSheetTrigger } from '#renderer/kit/popup/sheetTrigger.ts'
 import { raiseStoreFlag } from '#renderer/kit/popup/storeBindings.ts'
 import { createListPopupController, type ListPopupController } from './comboboxController.ts'
 import type { ComboboxOptions, ComboboxState } from './comboboxState.ts'
@@ -128,8 +129,9 @@ export const combobox = definePrimitive({
           const target = event.relatedTarget as Node | null
           const { contentElement, ownsElement, hide } = api.internal
           if (!store.get().open || ownsElement(target) || contentElement()?.contains(target)) return
-          // Another window has the focus: the list waits for its return.
-          if (target || document.hasFocus()) hide({ reason: 'focus-out', event })
+          // Another window has the focus: the list waits for its return. A sheet has only taken the field along.
+          const isLost = document.hasFocus() && store.get().presentation !== 'sheet'
+          if (target || isLost) hide({ reason: 'focus-out', event })
         },
       },
       press({ store, api }, event) {
@@ -140,9 +142,19 @@ export const combobox = definePrimitive({
         const stop = bindQueryInput(el, store)
         const isInPopup = Boolean(el.closest('[data-slot="combobox-content"]'))
         const release = isInPopup ? undefined : raiseStoreFlag(store, 'inlineInput')
+        const unbind = bindSheetTrigger(el, {
+          store,
+          presentation: api.internal.presentation!,
+          open(event) {
+            if (!api.internal.isEditable()) return false
+            api.internal.show('touch', { reason: 'trigger-press', event })
+            return true
+          },
+        })
         return () => {
           stop()
           release?.()
+          unbind()
         }
       },
     }),
@@ -163,15 +175,18 @@ export const combobox = definePrimitive({
         keydown: (event, { api }) => api.internal.onTriggerKeyDown(event),
       },
       press({ store, api }, event) {
-        const { inputElement, show, hide } = api.internal
+        const { inputElement, show, hide, opensSheet } = api.internal
         const details = { reason: 'trigger-press', event }
         const { open } = store.get()
-        inputElement()?.focus({ preventScroll: true })
+        const by = openerOfEvent(event)
+        if (open || !opensSheet(by)) inputElement()?.focus({ preventScroll: true })
         if (open) hide(details)
-        else show(openerOfEvent(event), details)
+        else show(by, details)
       },
     }),
     content: listContentSlot,
+    viewport: slot({ present: ({ presentation }) => presentation === 'sheet' }),
+    header: slot({ present: ({ presentation, mounted }) => presentation === 'sheet' && mounted }),
     list: inlineListSlot,
     item: slot({
       props: {

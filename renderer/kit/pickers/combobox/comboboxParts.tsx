@@ -1,7 +1,9 @@
 /** The parts of a combobox, for pages that lay it out themselves. */
-import type { ReactNode } from 'react'
+import { type ReactNode, useContext, useState } from 'react'
 import { createParts, type PartElementProps } from '#renderer/kit/core/react/createParts.ts'
 import { useRootHandle } from '#renderer/kit/core/react/handle.ts'
+import { PopupHeaderContext } from '#renderer/kit/core/react/popupPieces.ts'
+import { portalTo } from '#renderer/kit/core/react/portal.ts'
 import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
 import { renderFieldControl, useFieldControl } from '#renderer/kit/collection/fieldControl.ts'
 import type { CollectionItem } from '#renderer/kit/collection/items.ts'
@@ -42,12 +44,17 @@ export interface ComboboxRootProps extends ComboboxOptions {
 const notInLabels = new Set([ComboboxItemIndicator])
 
 export const ComboboxRoot = (props: ComboboxRootProps): ReactNode => (
-  <PopupListRoot {...props} primitive={combobox} popup={ComboboxPopup} notInLabels={notInLabels} />
+  <PopupHeaderContext value={useState<Element | null>(null)}>
+    <PopupListRoot {...props} primitive={combobox} popup={ComboboxPopup} notInLabels={notInLabels} />
+  </PopupHeaderContext>
 )
 
+/** While the list is a sheet, it stands there. */
 export function ComboboxInput({ render, ...props }: PartElementProps<'input'>): ReactNode {
   const field = useFieldControl()
-  return renderPart(combobox, 'input', {}, { ...props, render: renderFieldControl(field, 'input', render) }, 'input')
+  const [header] = useContext(PopupHeaderContext)
+  const draw = renderFieldControl(field, 'input', render)
+  return portalTo(renderPart(combobox, 'input', {}, { ...props, render: draw }, 'input'), header)
 }
 
 /** Without children: the rows that were given as data. */

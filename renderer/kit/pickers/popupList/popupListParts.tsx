@@ -1,9 +1,10 @@
 /** What the components of select and combobox do alike in React. */
-import type { ComponentType, ReactNode } from 'react'
+import { type ComponentType, type ReactNode, useContext } from 'react'
 import { publishControllerHandle } from '#renderer/kit/core/react/controllers.ts'
 import type { PartElementProps } from '#renderer/kit/core/react/createParts.ts'
+import type { ElementProps } from '#renderer/kit/core/react/elementProps.ts'
 import { PrimitiveProvider, useRootHandle } from '#renderer/kit/core/react/handle.ts'
-import { renderWithViewport } from '#renderer/kit/core/react/popupPieces.ts'
+import { PopupHeaderContext, renderPopupHeader, renderWithViewport } from '#renderer/kit/core/react/popupPieces.ts'
 import { PortalContainerContext, renderInPortal, usePortalContainer } from '#renderer/kit/core/react/portal.ts'
 import { renderPart } from '#renderer/kit/core/react/renderPart.ts'
 import { usePrimitive } from '#renderer/kit/core/react/usePrimitive.ts'
@@ -64,6 +65,17 @@ function Content({ primitive, own, render, keepMounted, container, ...props }: P
   const { side, align, sideOffset, alignOffset, collisionPadding, arrowPadding, anchor, ...element } = props
   const place = { side, align, sideOffset, alignOffset, collisionPadding, arrowPadding, anchor, container }
   const handle = useRootHandle(primitive)
+  const [, setHeader] = useContext(PopupHeaderContext)
   const draw = renderWithViewport(handle, render)
-  return renderPart(handle, 'content', { ...place, keepMounted, ...own }, { ...element, render: draw })
+  const drawWithHeader = ({ children, ...given }: ElementProps, state: Loose) => {
+    const all = (
+      <>
+        {/* On its way out the sheet keeps the room, but no longer what stood there. */}
+        {renderPopupHeader(handle, state.open ? setHeader : null)}
+        {children}
+      </>
+    )
+    return draw({ ...given, children: all }, state)
+  }
+  return renderPart(handle, 'content', { ...place, keepMounted, ...own }, { ...element, render: drawWithHeader })
 }
