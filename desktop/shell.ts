@@ -449,6 +449,12 @@ export interface GlobalShortcuts {
   register(accelerator: string, run: () => void): Promise<'registered' | 'taken' | 'invalid' | Unsupported>
   unregister(accelerator: string): void
   unregisterAll(): void
+  /**
+   * Keeps what the person types from now on for a window that is on its way, where the system can. Once the answer is called,
+   * it goes to the next window that has the keyboard. Meanwhile no other program hears a key, so it ends by itself after ten
+   * seconds.
+   */
+  keepTyped(): () => void
 }
 
 // The system -----------------------------------------------------------------------------------------------------------

@@ -78,6 +78,25 @@ test('a panel is just as large as asked, stays above, leaves the screen with wha
   await poll(() => text(main)).toBe('ad')
 })
 
+test('what is typed while a panel is on its way goes there, and to nobody else', async () => {
+  const text = (window: ShellWindow) => window.page.call('() => document.querySelector("input").value')
+  await main.page.call('() => { document.querySelector("input").value = "" }')
+  await main.focus()
+  await poll(() => main.focused).toBe(true)
+  const { shortcuts } = desktop.shell
+  const give = shortcuts.keepTyped()
+  // The display answers in order.
+  await shortcuts.register('Control+Alt+K', () => {})
+  shortcuts.unregisterAll()
+  person('xdotool', 'type', 'The ')
+  const panel = await desktop.open({ kind: 'panel', bounds: { x: 900, y: 500, width: 296, height: 72 } })
+  onTestFinished(() => panel.destroy())
+  give()
+  person('xdotool', 'type', 'tide')
+  await poll(() => text(panel)).toBe('The tide')
+  expect(await text(main)).toBe('')
+})
+
 test('a shortcut works in every program, until it is given back', async () => {
   const { shortcuts } = desktop.shell
   let pressed = 0

@@ -222,7 +222,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     network: requests.network,
     permissions: createRecording({ bridge: bridge.bridge, policy: () => running.now().policy }),
     ...createLacks(unsupported),
-    shortcuts: createGlobalShortcuts({ display, environment, unsupported }),
+    shortcuts: createGlobalShortcuts({ display, environment, clock, unsupported }),
     views: views.host,
     ...services,
     dialogs,

@@ -168,6 +168,8 @@ export interface Seen {
   readonly popup: { window: ShellWindow; items: MenuItem[] } | null
   readonly tray: TrayLook | null
   readonly shortcuts: readonly string[]
+  /** What the person types waits for a window. */
+  readonly keepsTyped: boolean
   readonly clipboard: string
   /** What was handed to other programs, in order. */
   readonly opened: readonly Opened[]
@@ -316,6 +318,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       },
       get shortcuts() {
         return [...shortcuts.registered.keys()]
+      },
+      get keepsTyped() {
+        return shortcuts.keepsTyped()
       },
       get clipboard() {
         return clipboard.read()

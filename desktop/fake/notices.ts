@@ -65,6 +65,7 @@ const accelerator =
 export function createFakeShortcuts(unsupported: (what: 'shortcuts') => Unsupported | null) {
   const registered = new Map<string, () => void>()
   const taken = new Set<string>()
+  let kept = 0
   const host: GlobalShortcuts = {
     async register(keys, run) {
       const lacking = unsupported('shortcuts')
@@ -76,6 +77,14 @@ export function createFakeShortcuts(unsupported: (what: 'shortcuts') => Unsuppor
     },
     unregister: (keys) => void registered.delete(keys),
     unregisterAll: () => registered.clear(),
+    keepTyped() {
+      kept++
+      let isOver = false
+      return () => {
+        if (!isOver) kept--
+        isOver = true
+      }
+    },
   }
-  return { host, registered, taken }
+  return { host, registered, taken, keepsTyped: () => kept > 0 }
 }

@@ -178,9 +178,10 @@ test('a window that fails late does not stay behind', async () => {
     await open(options)
     throw new Error('late')
   }
-  await page.invoke('vl:floating-set', true)
+  await page.invoke('vl:floating-ask')
   await clock.advance(100)
   expect([world.panel(), heard.errors]).toEqual([null, [['floating window', new Error('late')]]])
+  expect(shell.seen.keepsTyped).toBe(false)
   expect(await page.invoke('vl:floating-state')).toMatchObject({ open: false })
   shell.windows.open = open
   await page.invoke('vl:floating-set', true)
@@ -259,9 +260,9 @@ describe('asking from anywhere', () => {
     await shell.person.focuses(null)
     await shell.person.presses('Control+Alt+Space')
     await clock.advance(100)
-    expect([panel()!.focused, modes(world)]).toEqual([true, []])
+    expect([panel()!.focused, modes(world), shell.seen.keepsTyped]).toEqual([true, [], true])
     await world.panelPage().send('vl:floating-ready')
-    expect(modes(world)).toEqual([['ask']])
+    expect([modes(world), shell.seen.keepsTyped]).toEqual([[['ask']], false])
     await world.panelPage().send('vl:floating-collapse')
     expect([panel(), world.floating.handlers['vl:floating-prefs-get']().shown]).toEqual([null, false])
   })

@@ -66,6 +66,8 @@ export function createFloating(needs: FloatingNeeds) {
   let ready = false
   /** It begins with the question as soon as its page listens. */
   let asks = false
+  /** Gives it what the person has typed meanwhile. */
+  let giveTyped: (() => void) | null = null
   /** What the person calls the Vuzez, as the pages last said. */
   let name: string | null = null
   let changed = () => {}
@@ -75,7 +77,10 @@ export function createFloating(needs: FloatingNeeds) {
     savedPlace: () => (saved.x === null || saved.y === null ? null : { x: saved.x, y: saved.y }),
     savePlace: save,
     changed() {
-      if (!panel.isOpen) onlyForAsking = asks = false
+      if (!panel.isOpen) {
+        onlyForAsking = asks = false
+        handOver()
+      }
       if (!panel.window) ready = false
       broadcast()
     },
@@ -149,9 +154,21 @@ export function createFloating(needs: FloatingNeeds) {
   function ask() {
     if (liveContexts(windowContexts).length === 0) return
     if (!panel.isOpen) onlyForAsking = !saved.shown
+    if (!panel.window?.focused) giveTyped ??= shell.shortcuts.keepTyped()
     show(true)
-    if (ready) tell('ask')
-    else asks = true
+    asks = true
+    if (ready) beginAsking()
+  }
+
+  function beginAsking() {
+    if (asks) tell('ask')
+    asks = false
+    handOver()
+  }
+
+  function handOver() {
+    giveTyped?.()
+    giveTyped = null
   }
 
   /** One after the other: the system answers later. */
@@ -228,8 +245,7 @@ export function createFloating(needs: FloatingNeeds) {
       ready = true
       const snapshot = followed.snapshot()
       if (snapshot) showSnapshot(snapshot)
-      if (asks) tell('ask')
-      asks = false
+      beginAsking()
     })
     hear('vl:floating-move', floatingPage, (_, step) => panel.move(step))
     hear('vl:floating-size', floatingPage, (_, height) => panel.resize(height))

@@ -43,6 +43,9 @@ test('asked from another program, it works elsewhere, waits for half a question,
   const program = await otherProgram(screen.name)
   await program.use()
   program.ask()
+  // Nobody waits until they see the field, not even the first time.
+  await poll(program.hasFocus).toBe(false)
+  program.type('when is ')
   const small: Page = await until('the small window', () =>
     application.pages().find((page) => page.url().includes('#/floating/')),
   )
@@ -53,13 +56,11 @@ test('asked from another program, it works elsewhere, waits for half a question,
     (await field.evaluate((field) => document.activeElement === field)) && !(await program.hasFocus())
   await poll(hasKeys).toBe(true)
   await poll(() => wordsAtFocus(small)).toBe('Ask Vuzez, combobox')
-  program.type('when is ')
   await poll(() => field.inputValue()).toBe('when is ')
   program.press('Escape')
   await poll(program.hasFocus).toBe(true)
   const said = await listen(small)
   program.ask()
-  // Nobody waits until they see the field.
   await poll(program.hasFocus).toBe(false)
   program.type('high tide')
   await poll(() => field.inputValue()).toBe('when is high tide')
