@@ -4,12 +4,12 @@
  */
 import { join } from 'node:path'
 import type { Handlers } from '#core/channels/types.ts'
+import { fillText, type TextValues } from '#core/fillText.ts'
 import { readOwnFile, writePrivateFile } from '#main/files/files.ts'
 import { HOST_CATALOG, type HostTextKey } from './english.ts'
 import { HOST_LOCALES, type HostLocale, isHostLocale, localeFromSystem } from './locales.ts'
 
-export type { HostTextKey }
-export type TextValues = Record<string, string | number>
+export type { HostTextKey, TextValues }
 /** A key that stands for several texts, one for each plural category. */
 export type PluralTextKey = HostTextKey extends infer Key ? (Key extends `${infer Base}.other` ? Base : never) : never
 
@@ -48,10 +48,8 @@ export function createHostTexts({ userData, localeFolder, languages }: HostTexts
     return kept(catalogs, locale, () => readCatalog(join(localeFolder, `${locale}.json`)))
   }
 
-  function lookUp(key: string, values: TextValues = {}, locale: HostLocale = 'en') {
-    const text = own(catalogOf(locale), key) ?? own(HOST_CATALOG, key) ?? key
-    return text.replace(/\{(\w+)\}/g, (hole, name: string) => (Object.hasOwn(values, name) ? `${values[name]}` : hole))
-  }
+  const lookUp = (key: string, values?: TextValues, locale: HostLocale = 'en') =>
+    fillText(own(catalogOf(locale), key) ?? own(HOST_CATALOG, key) ?? key, values)
 
   const hostTranslate = (key: HostTextKey, values?: TextValues) => lookUp(key, values, currentLocale())
 

@@ -5,6 +5,7 @@ import { shellWords, type Word } from '#desktop/words/words.ts'
 import { builtInProfiles } from '#engine/missions/builtInProfiles.ts'
 import { builtInSkills } from '#engine/skills/builtIn.ts'
 import { HOST_CATALOG } from '#main/texts/english.ts'
+import { wordlessFeatures } from '#renderer/apps/features/entries.ts'
 import { cutHostTexts } from '../setup/hostTexts.mjs'
 import { checkCatalog, currentTexts, faultsOf, type Language, openTexts, wantedTexts } from './check.ts'
 import { catalogs, english, source } from './files.ts'
@@ -73,12 +74,10 @@ test('host and pages say the same in English, so that one translation serves bot
 })
 
 test('what comes with the program has its words in the catalog', () => {
-  /** Those that are switched like plugins (`renderer/apps/features/entries.ts`). */
-  const features = ['browser', 'subagents', 'translation']
-  const plugins = readdirSync('marketplace').filter((name) => existsSync(`marketplace/${name}/plugin.json`))
   const things = {
     skills: builtInSkills.map(({ name }) => name),
-    plugins: [...plugins, ...features],
+    plugins: readdirSync('marketplace').filter((name) => existsSync(`marketplace/${name}/plugin.json`)),
+    'plugins.features': [...new Set(wordlessFeatures.values())],
     'customize.profiles': builtInProfiles.map((document) => /^id = "(.+)"$/m.exec(document)![1]!),
     connectors: BROWSER_TOOLS.map(({ name }) => name),
   }

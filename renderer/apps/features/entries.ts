@@ -31,7 +31,7 @@ export function isBadgeSkillBundle(id: string, bmhPackage?: string | null): bool
 }
 
 /** Those that come without words of their own, and their names in the catalog of texts. */
-const wordless = new Map([
+export const wordlessFeatures: ReadonlyMap<string, string> = new Map([
   ['cot-translation', 'translation'],
   ['cot_translation', 'translation'],
   ['cot-translation-bundle', 'translation'],
@@ -41,9 +41,13 @@ const wordless = new Map([
 ])
 
 export function normalizeCatalogEntry(entry: PluginCatalogEntry): PluginCatalogEntry {
-  const own = wordless.get(entry.id.trim().toLowerCase())
-  const title = entry.title.trim() || (own && ownName('plugins', own)) || humanizeIdentifier(entry.id)
-  return { ...entry, title, description: entry.description?.trim() || (own && ownLine('plugins', own)) || null }
+  const own = wordlessFeatures.get(entry.id.trim().toLowerCase())
+  const title = entry.title.trim() || (own && ownName('plugins.features', own)) || humanizeIdentifier(entry.id)
+  return {
+    ...entry,
+    title,
+    description: entry.description?.trim() || (own && ownLine('plugins.features', own)) || null,
+  }
 }
 
 export const normalizeCatalogList = (entries: readonly PluginCatalogEntry[]): PluginCatalogEntry[] =>

@@ -1,6 +1,9 @@
 import type { PluralTextKey, TextKey } from '#renderer/locales/en/index.ts'
 import { numbers, plurals } from './formatters.ts'
+import { fillText, type TextValues } from '#core/fillText.ts'
 import type { Locale } from '#core/locales.ts'
+
+export type { TextValues }
 
 /** Texts by their key. */
 export type Pack = Readonly<Record<string, string>>
@@ -11,8 +14,6 @@ export type Pack = Readonly<Record<string, string>>
  */
 export type KnownKey<Key extends string, Known extends string = TextKey> =
   Record<never, never> extends Record<Key, unknown> ? Key : Known
-
-export type TextValues = Readonly<Record<string, string | number>>
 
 export interface TextSources {
   /** There from the first moment. */
@@ -77,7 +78,7 @@ export function createTexts({ builtIn, resource }: TextSources) {
     (own(key, locale) ?? textOf(builtIn.en, key)) !== undefined
 
   const lookUp = (key: string, values: TextValues | undefined, locale: Locale): string =>
-    fill(own(key, locale) ?? textOf(builtIn.en, key) ?? key, values)
+    fillText(own(key, locale) ?? textOf(builtIn.en, key) ?? key, values)
 
   function translate<Key extends string>(key: KnownKey<Key>, values?: TextValues, locale = current): string {
     return lookUp(key, values, locale)
@@ -114,9 +115,3 @@ export function createTexts({ builtIn, resource }: TextSources) {
 
 const textOf = (pack: Pack | undefined, key: string): string | undefined =>
   pack && Object.hasOwn(pack, key) ? pack[key] : undefined
-
-/** One pass with a function: neither `{name}` nor `$&` in a value means anything. */
-function fill(text: string, values: TextValues | undefined): string {
-  if (!values) return text
-  return text.replace(/\{(\w+)\}/g, (slot, name: string) => (Object.hasOwn(values, name) ? String(values[name]) : slot))
-}

@@ -4,7 +4,7 @@
  */
 import { hasTranslation, translate } from './texts.ts'
 
-type Kind = 'skills' | 'plugins' | 'customize.profiles' | 'connectors'
+type Kind = 'skills' | 'plugins' | 'plugins.features' | 'customize.profiles' | 'connectors'
 
 const word = (key: string) => (hasTranslation(key) ? translate(key) : undefined)
 
