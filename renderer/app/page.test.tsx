@@ -308,6 +308,9 @@ test.each([
   const shown = () => frame.contentDocument?.getElementById('trouble')?.checkVisibility()
   if (isShown) await vi.waitFor(() => expect(shown()).toBe(true))
   expect(shown()).toBe(isShown)
-  const words = frame.contentDocument!.getElementById('trouble')!.innerText.split(/\s*\n\s*/)
+  const words = frame
+    .contentDocument!.getElementById('trouble')!
+    .textContent.trim()
+    .split(/\s*\n\s*/)
   if (isShown) expect(words).toEqual(['Leider', 'Nichts fehlt.', 'Neu laden'])
 })

@@ -2,7 +2,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { PluginDetail } from '#core/engine/plugins.ts'
-import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { readPluginDetail } from '#renderer/apps/plugins/requests.ts'
 import { candidateBmhPreview } from '#renderer/apps/records/bmh.ts'
 import { BmhPreviewView } from '#renderer/customize/plugins/review/BmhPreviewView.tsx'
@@ -15,6 +14,7 @@ import { candidateAdditions, platformLabels } from './additions.ts'
 import styles from './candidatePage.module.css'
 import { CandidateAction, CandidateMark, candidateName, makerLine, type Shelf } from './CandidateParts.tsx'
 import type { MarketplaceCandidate } from './candidates.ts'
+import { categoryName } from './categories.ts'
 import { reasonAgainst } from './installed.ts'
 
 interface CandidatePageProps {
@@ -60,7 +60,7 @@ export function CandidatePage({ api, entry, shelf, onBack }: CandidatePageProps)
       translate('plugins.browse.platforms_label'),
       systems.join(' · ') || translate('plugins.browse.platforms_unspecified'),
     ],
-    [translate('plugins.browse.categories_label'), categories.map(humanizeWords).join(' · ')],
+    [translate('plugins.browse.categories_label'), categories.map(categoryName).join(' · ')],
   ]
   const additions = candidateAdditions(entry.candidate)
   const reason = reasonAgainst(entry)

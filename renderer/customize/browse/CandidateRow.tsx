@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
-import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { ThingRow } from '#renderer/customize/shared/ThingRow.tsx'
 import styles from './browse.module.css'
 import { CandidateAction, CandidateMark, candidateName, makerLine, type Shelf } from './CandidateParts.tsx'
 import type { MarketplaceCandidate } from './candidates.ts'
+import { categoryName } from './categories.ts'
 import { reasonAgainst } from './installed.ts'
 
 interface CandidateRowProps {
@@ -20,7 +20,7 @@ export function CandidateRow({ entry, shelf, onOpen }: CandidateRowProps): React
       data-candidate={entry.key}
       mark={<CandidateMark entry={entry} shelf={shelf} size={32} />}
       name={candidateName(entry)}
-      facts={[makerLine(entry), ...categories.map(humanizeWords)].filter(Boolean).join(' · ')}
+      facts={[makerLine(entry), ...categories.map(categoryName)].filter(Boolean).join(' · ')}
       line={reasonAgainst(entry) ?? description}
       onOpen={onOpen}
     >

@@ -1,5 +1,7 @@
 /** What a plugin is for. Many catalogs don't say, so it is guessed from the words that they have for it. */
 import type { PluginCandidate } from '#core/engine/plugins.ts'
+import { humanizeWords } from '#renderer/foundation/texts/names.ts'
+import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
 
 /** Without those that others repeat in other letters or with blanks around. */
 export function uniqueTexts(texts: readonly (string | null | undefined)[]): string[] {
@@ -46,6 +48,12 @@ export function candidateCategories(candidate: Described): string[] {
     if (guessed.size < MOST_GUESSED && pattern.test(words)) guessed.add(category)
   }
   return guessed.size > 0 ? [...guessed] : ['productivity']
+}
+
+/** Catalogs may have more than the usual ones. */
+export function categoryName(category: string): string {
+  const key = `plugins.category.${category.trim().toLowerCase()}`
+  return hasTranslation(key) ? translate(key) : humanizeWords(category)
 }
 
 const KEYWORD_STOP_WORDS = new Set(

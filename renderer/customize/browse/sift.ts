@@ -1,9 +1,9 @@
 /** Which of the offers are shown, and in which order. */
-import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { getLocale } from '#renderer/foundation/texts/texts.ts'
 import type { MarketplaceCandidate } from './candidates.ts'
 import { compareVersions } from '#core/versionOrder.ts'
+import { categoryName } from './categories.ts'
 
 const tabs = {
   all: () => true,
@@ -52,7 +52,7 @@ const idsOf = ({ candidate }: MarketplaceCandidate) =>
 export function countCandidateCategories(entries: readonly MarketplaceCandidate[]): CandidateCategory[] {
   const byId = new Map<string, CandidateCategory>()
   for (const [id, text] of entries.flatMap((entry) => [...idsOf(entry)])) {
-    const known = byId.get(id) ?? { id, label: humanizeWords(text), count: 0 }
+    const known = byId.get(id) ?? { id, label: categoryName(text), count: 0 }
     byId.set(id, { ...known, count: known.count + 1 })
   }
   return [...byId.values()].toSorted((a, b) => b.count - a.count || a.label.localeCompare(b.label, getLocale()))

@@ -49,6 +49,12 @@ export function approvalCategory(toolName: string, input?: unknown): ApprovalCat
 /** Where only the tool is known. */
 export const approvalHeading = (toolName: string): string => translate(texts[approvalCategory(toolName)].heading)
 
+/** What a tool does, where the program knows that. */
+export function toolEffect(toolName: string): string | null {
+  const category = approvalCategory(toolName)
+  return category === 'app' || category === 'other' ? null : translate(texts[category].effect)
+}
+
 /** With the call's input where no other field shows it: nobody should allow what they can't see. */
 export function approvalView(
   state: ThreadState,

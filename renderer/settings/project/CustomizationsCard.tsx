@@ -10,7 +10,7 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { budgetPercentText, type CustomizationInventory, isOverBudget } from './inventory.ts'
 import styles from './project.module.css'
-import { skillScopeLabel } from './scopes.ts'
+import { leftOutLabel, skillScopeLabel } from './scopes.ts'
 import type { Measured } from './useInventory.ts'
 
 /** How much room rules, skills, agents and connectors take. What has a limit has a bar. */
@@ -63,7 +63,12 @@ function Room({ inventory }: { inventory: CustomizationInventory }) {
         <Part
           label="settings.project.rules"
           {...rules}
-          items={rules.items.map((rule) => ({ ...rule, name: rule.path, word: rule.scope, state: rule.action }))}
+          items={rules.items.map((rule) => ({
+            ...rule,
+            name: rule.path,
+            word: skillScopeLabel(rule.scope),
+            state: rule.action,
+          }))}
         />
         {skills && (
           <Part
@@ -76,7 +81,7 @@ function Room({ inventory }: { inventory: CustomizationInventory }) {
           <Part
             label="settings.project.subagents"
             tokens={agents.tokens}
-            items={agents.items.map((agent) => ({ ...agent, word: agent.scope }))}
+            items={agents.items.map((agent) => ({ ...agent, word: skillScopeLabel(agent.scope) }))}
           />
         )}
         {tools && (
@@ -146,7 +151,7 @@ function Part({ label, tokens, budget_tokens: budget = 0, excluded = 0, items }:
                 {name}
               </code>
               <small className="cut">{word}</small>
-              {state === 'kept' ? <span /> : <Chip tone="muted">{state}</Chip>}
+              {state === 'kept' ? <span /> : <Chip tone="muted">{leftOutLabel(state)}</Chip>}
               <span>{formatNumber(tokens)}</span>
             </li>
           ))}

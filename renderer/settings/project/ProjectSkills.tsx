@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { listSkills } from '#renderer/apps/skills/requests.ts'
 import { projectForFolder } from '#renderer/foundation/projects/localProjects.ts'
+import { ownLine } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { CheckIcon, CopyIcon } from '#renderer/kit/icons/icons.ts'
@@ -80,6 +81,7 @@ export function ProjectSkills({ project, inventory }: ProjectSkillsProps): React
 }
 
 function SkillRow({ skill: { name, scope, plugin, description } }: { skill: ShownSkill }) {
+  const line = (scope === 'built_in' && ownLine('skills', name)) || description
   const { copied, copy } = useCopied(name)
   return (
     <li className={styles.skill}>
@@ -93,9 +95,9 @@ function SkillRow({ skill: { name, scope, plugin, description } }: { skill: Show
         data-size="compact"
         onClick={copy}
       />
-      {description && (
-        <small className="cut" title={description}>
-          {description}
+      {line && (
+        <small className="cut" title={line}>
+          {line}
         </small>
       )}
     </li>

@@ -4,8 +4,10 @@ import type { ListedApproval } from '#core/engine/asks.ts'
 import { redactCredentials } from '#core/secrets/credentials.ts'
 import { formatShortDate } from '#renderer/content/display/labels.ts'
 import { formatClockTime } from '#renderer/foundation/texts/formats.ts'
+import { readableId } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { parseTime } from '#renderer/foundation/thread/agentView.ts'
+import { toolEffect } from '#renderer/foundation/thread/approvalView.ts'
 import { CheckIcon, CloseIcon, MinusIcon } from '#renderer/kit/icons/icons.ts'
 import styles from './approvals.module.css'
 import type { AnsweredApprovals } from './useAnsweredApprovals.ts'
@@ -55,11 +57,8 @@ export function AnsweredApprovalsList({ rows, loaded, failed }: AnsweredApproval
   )
 }
 
-/** "exec_shell" is "Exec shell". */
-function toolTitle(name: string): string {
-  const words = name.replace(/[_.-]+/g, ' ').trim()
-  return words ? words[0]!.toUpperCase() + words.slice(1) : translate('your_vuzez.approvals.tool')
-}
+const toolTitle = (name: string): string =>
+  toolEffect(name) ?? (readableId(name) || translate('your_vuzez.approvals.tool'))
 
 function AnsweredApprovalRow({ row }: { row: ListedApproval }) {
   const [isOpen, setOpen] = useState(false)

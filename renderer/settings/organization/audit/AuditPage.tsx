@@ -18,7 +18,7 @@ import { Refused } from '#renderer/settings/organization/pieces.tsx'
 import { SelectButton } from '#renderer/shell/pieces/OptionMenu.tsx'
 import { settingsKitStyles as kit } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { AuditRows } from './AuditRows.tsx'
-import { actionWords, type AuditFilter, filterAuditEvents, type MembersById, membersById } from './describe.ts'
+import { actionName, type AuditFilter, filterAuditEvents, type MembersById, membersById } from './describe.ts'
 import { auditCsv, auditJson } from './export.ts'
 import { readWholeLog, useAuditLog } from './useAuditLog.ts'
 
@@ -73,7 +73,7 @@ export function AuditPage(): ReactNode {
           disabled={!events?.length}
           options={[
             { value: anyAction, label: translate('org.audit.filter_all') },
-            ...actions.map((value) => ({ value, label: actionWords(value) })),
+            ...actions.map((value) => ({ value, label: actionName(value) })),
           ]}
           onChange={(action) => setFilter((now) => ({ ...now, action: action === anyAction ? null : action }))}
         />

@@ -1,6 +1,6 @@
 /** Entries of the log in words. */
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
 import { type AuditEvent, type OrgMember, OrgRole } from '#renderer/settings/organization/records.ts'
 import { personName, roleLabel } from '#renderer/settings/organization/words.ts'
 
@@ -12,8 +12,11 @@ export const membersById = (members: readonly OrgMember[] = []): MembersById =>
 
 const nameless = (action: string) => action.replace(/^organization\./, '')
 
-/** For what has no words of its own. */
-export const actionWords = (action: string): string => nameless(action).replaceAll('_', ' ')
+/** What happened, whoever did it to whom. */
+export function actionName(action: string): string {
+  const key = `org.audit.action.${nameless(action)}`
+  return hasTranslation(key) ? translate(key) : nameless(action).replaceAll('_', ' ')
+}
 
 export const auditActorName = ({ actor, actorUserId }: AuditEvent, members: MembersById): string =>
   actor?.displayName || personName(members.get(actorUserId ?? ''), actorUserId)
@@ -58,7 +61,7 @@ export function describeAuditEvent(event: AuditEvent, members: MembersById): str
         ? translate('org.audit.usage_cap_set', { limit: formatNumber(about.monthlyRequestLimit) })
         : translate('org.audit.usage_cap_changed')
     default:
-      return actionWords(action)
+      return actionName(action)
   }
 }
 
