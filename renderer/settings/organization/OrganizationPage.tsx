@@ -6,7 +6,8 @@ import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Skeleton } from '#renderer/kit/layout/pieces/Skeleton.tsx'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
-import { useSignIn } from '#renderer/settings/account/useSignIn.ts'
+import { SignInNotice } from '#renderer/settings/account/SignInNotice.tsx'
+import { handsFocusInPage } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { SettingsPageHeader } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { AuditPage } from './audit/AuditPage.tsx'
 import { useOrganizationState } from './context.ts'
@@ -16,7 +17,6 @@ import { OverviewPage } from './overview/OverviewPage.tsx'
 import { PoliciesPage } from './policies/PoliciesPage.tsx'
 import { UsagePage } from './usage/UsagePage.tsx'
 import styles from './organization.module.css'
-import { handsFocusInPage } from './pieces.tsx'
 
 /** The overview has a heading of its own. */
 const bodies: Record<OrganizationPageId, ComponentType<{ titleId: string }>> = {
@@ -79,7 +79,7 @@ function Nothing({ isSelected }: { isSelected: boolean }) {
   return (
     <article ref={handsFocusInPage} data-org-none={state}>
       {state === 'signed_out' ? (
-        <SignedOut />
+        <SignInNotice title={translate('org.signed_out')} />
       ) : state === 'unread' ? (
         <Notice title={translate('org.unread')} action={{ label: translate('action.try_again'), onPress: retry }} />
       ) : isSelected ? (
@@ -94,16 +94,5 @@ function Nothing({ isSelected }: { isSelected: boolean }) {
         <Notice title={translate('org.none')} action={{ label: translate('action.try_again'), onPress: retry }} />
       )}
     </article>
-  )
-}
-
-function SignedOut() {
-  const { isWaiting, problem, begin } = useSignIn()
-  return (
-    <Notice
-      tone={problem === null ? 'info' : 'warning'}
-      title={problem ?? translate('org.signed_out')}
-      action={{ label: translate('signin.sign_in'), onPress: () => void begin(), loading: isWaiting }}
-    />
   )
 }

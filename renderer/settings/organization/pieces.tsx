@@ -4,13 +4,10 @@ import type { PlatformRefusal } from '#renderer/foundation/cloud/call.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { Avatar } from '#renderer/kit/styled/avatar/Avatar.tsx'
-import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
+import { handsFocusInPage } from '#renderer/shell/pieces/settings/handFocus.ts'
 import styles from './organization.module.css'
 import type { OrgMember } from './records.ts'
 import { initialsOf, orgRefusalText, personName, roleLabel } from './words.ts'
-
-/** For what may go away while it has the focus, together with all of its row. */
-export const handsFocusInPage = handsFocusWithin('[data-settings-page]')
 
 /** Filled dots may decide, rings may not, a square is suspended. */
 export function RoleBadge({ member: { role, status } }: { member: OrgMember }): ReactNode {

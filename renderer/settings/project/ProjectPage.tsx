@@ -1,6 +1,8 @@
 /** What belongs to one project: its folders, and what agents are told there. */
 import { type ReactNode, useState } from 'react'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useAccountProjects } from '#renderer/foundation/projects/accountProjects.ts'
+import { isLocalProjectKey } from '#renderer/foundation/projects/key.ts'
 import {
   addProjectFolder,
   holdsFolder,
@@ -14,11 +16,13 @@ import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button, IconButton } from '#renderer/kit/button/Buttons.tsx'
 import { ModalDialog } from '#renderer/kit/dialog/TitledDialog.tsx'
 import { CloseIcon, FolderIcon, PlusIcon } from '#renderer/kit/icons/icons.ts'
+import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
+import { SignInNotice } from '#renderer/settings/account/SignInNotice.tsx'
 import { useSettingsWindow } from '#renderer/settings/window/context.ts'
 import { type SettingsProject, useSettingsProjects } from '#renderer/settings/window/projects.ts'
 import { MeasuredList } from '#renderer/shell/pieces/MeasuredList.tsx'
-import { handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
+import { handsFocusInPage, handsFocusWithin } from '#renderer/shell/pieces/settings/handFocus.ts'
 import { CardActionRow, SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { offerUndo } from '#renderer/sidebar/actions/undo.ts'
 import { CustomizationsCard } from './CustomizationsCard.tsx'
@@ -31,9 +35,22 @@ export function ProjectPage(): ReactNode {
   useLocale()
   const { activeProjectKey } = useSettingsWindow()
   const projects = useSettingsProjects()
-  const { projects: ofAccount, hasFailed, isSignedOut } = useAccountProjects(false)
+  const { projects: ofAccount, hasFailed, isSignedOut, refresh } = useAccountProjects(false)
   const project = projects.find(({ key }) => key === activeProjectKey)
   if (!project) {
+    const isOfAccount = activeProjectKey !== null && !isLocalProjectKey(activeProjectKey)
+    if (isOfAccount && isSignedOut && HOST_CAN.platform) {
+      return <SignInNotice title={translate('projects.signed_out_open')} />
+    }
+    if (isOfAccount && hasFailed) {
+      return (
+        <div ref={handsFocusInPage}>
+          <Notice tone="warning" action={{ label: translate('projects.retry'), onPress: refresh }}>
+            {translate('projects.create.offline')}
+          </Notice>
+        </div>
+      )
+    }
     if (!ofAccount && !hasFailed && !isSignedOut) return <p role="status">{translate('projects.loading')}</p>
     return <p role="status">{translate(activeProjectKey === null ? 'projects.empty' : 'projects.unavailable')}</p>
   }

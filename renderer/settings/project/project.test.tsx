@@ -6,7 +6,7 @@ import { writePref } from '#renderer/foundation/kept/prefs.ts'
 import { localProjectKey } from '#renderer/foundation/projects/key.ts'
 import { readLocalProjects } from '#renderer/foundation/projects/localProjects.ts'
 import { parseLocalProjects } from '#renderer/foundation/projects/records.ts'
-import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { lost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { hostState, type World } from '#renderer/foundation/state/testing/world.ts'
 import { summaryOf } from '#renderer/foundation/state/summaries/summaries.ts'
 import { openSettingsWindow } from '#renderer/settings/testing/settings.tsx'
@@ -109,6 +109,14 @@ it('gives a project of the account another name there, and leaves others’ proj
   await button('Field tests').click()
   await expect.element(page.getByRole('heading', { name: 'Field tests' })).toBeVisible()
   expect(button('Rename project').query()).toBeNull()
+})
+
+it.each([
+  ['somebody who is signed out', null, 'Sign in to open this project.'],
+  ['somebody whose account can’t be reached', 'eva', 'Couldn’t reach your account. Try again.'],
+])('doesn’t tell %s that their project is gone', async (_, person, words) => {
+  openSettingsWindow({ at: '/projects/own', answer: () => lost, state: hostState({}, person) })
+  await expect.element(page.getByText(words).first()).toBeVisible()
 })
 
 it('reads what an Engine has measured as far as it makes sense', () => {

@@ -8,10 +8,11 @@ import { menuClasses as look } from '#renderer/kit/menu/menuClasses.ts'
 import { setOrgMemberRole } from '#renderer/settings/organization/client.ts'
 import { useOrganization } from '#renderer/settings/organization/context.ts'
 import styles from '#renderer/settings/organization/organization.module.css'
-import { handsFocusInPage, MemberFace, RoleBadge } from '#renderer/settings/organization/pieces.tsx'
+import { MemberFace, RoleBadge } from '#renderer/settings/organization/pieces.tsx'
 import { ORG_ROLES, type OrgMember } from '#renderer/settings/organization/records.ts'
 import type { OrgChange } from '#renderer/settings/organization/useOrgChange.ts'
 import { formatOrgDate, personName, roleLabel } from '#renderer/settings/organization/words.ts'
+import { handsFocusInPage } from '#renderer/shell/pieces/settings/handFocus.ts'
 
 interface MemberRowProps {
   member: OrgMember

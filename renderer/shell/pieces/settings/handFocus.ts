@@ -18,3 +18,6 @@ export const handsFocusWithin = (home: string, preferred?: string) => (element: 
     })
   }
 }
+
+/** For what may go away while it has the focus, together with all of its row. */
+export const handsFocusInPage = handsFocusWithin('[data-settings-page]')
