@@ -3,6 +3,7 @@ import { type ReactNode, useDeferredValue, useEffect, useEffectEvent, useRef, us
 import { beginInComposer } from '#renderer/foundation/kept/composer.ts'
 import { usePref } from '#renderer/foundation/kept/usePref.ts'
 import { copyText } from '#renderer/foundation/page/copyText.ts'
+import { HOST_CAN } from '#renderer/foundation/page/host.ts'
 import { useApp, useHost, useOpenPane, useRegistry } from '#renderer/foundation/state/contexts.ts'
 import { formatRelativeTime } from '#renderer/foundation/texts/formats.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -21,6 +22,7 @@ import {
 } from '#renderer/kit/styled/references/ArtifactCard.tsx'
 import { useToastManager } from '#renderer/kit/toast/toastManager.ts'
 import { ArtifactPreview } from '#renderer/panes/artifacts/preview/ArtifactPreview.tsx'
+import { SignInNotice } from '#renderer/settings/account/SignInNotice.tsx'
 import { isEditableTarget } from '#renderer/shell/keyboard/editable.ts'
 import { isOverlayOpen } from '#renderer/shell/stores/focus.ts'
 import { closePlace, openPlace, usePlaceOverlay } from '#renderer/shell/stores/place.ts'
@@ -57,6 +59,7 @@ export function ArtifactsPlace(): ReactNode {
   const linked = usePlaceOverlay(({ place }) => (place?.kind === 'artifacts' ? (place.id ?? null) : null))
   const [filter, setFilter] = useState(everything)
   const { items, kinds, isSearching, hasFailed, retry, markOpened } = useMadeItems(filter)
+  const isSignedOut = useHost(({ state }) => !state.account.signedIn) && HOST_CAN.platform
   const [layout, setLayout] = usePref('artifacts-view', isLayout, 'grid')
   const [own, setOwn] = useState<string | null>(null)
   const selectedId = linked === null ? own : `${keptItem}${linked}`
@@ -82,9 +85,14 @@ export function ArtifactsPlace(): ReactNode {
     <div className={styles.artifacts}>
       <p className={styles.lead}>{translate('artifacts.subtitle')}</p>
       {linked !== null && items && !hasFailed && !isSearching && !items.some(({ id }) => id === selectedId) && (
-        <Notice tone="warning" className={styles.notice}>
-          {translate('web.not_found')}
-        </Notice>
+        <div className={styles.notice}>
+          {isSignedOut ? (
+            // It may be kept in their account.
+            <SignInNotice title={translate('web.not_found')} />
+          ) : (
+            <Notice tone="warning">{translate('web.not_found')}</Notice>
+          )}
+        </div>
       )}
       {hasFailed && (
         <Notice

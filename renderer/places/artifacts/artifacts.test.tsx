@@ -147,3 +147,12 @@ it('shows by its address what the platform keeps of a cloud conversation, also w
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => location.hash).toBe('#/artifacts')
 })
+
+it('lets somebody sign in whose address may lead to something that their account keeps', async () => {
+  const world = createWorld()
+  world.answer = (line) => (line.startsWith('GET /v1/artifacts') ? ok({ artifacts: [] }) : undefined)
+  openPlace({ kind: 'artifacts', id: `artifact_${'a'.repeat(24)}` })
+  showInWindow(<PlaceRouter />, { world })
+  await expect.element(page.getByText('Page not found').first()).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Sign in', exact: true })).toBeVisible()
+})
