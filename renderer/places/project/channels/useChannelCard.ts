@@ -88,7 +88,11 @@ export function useChannelCard({ destination, person, section, onOpenSession }: 
   async function change(shown: ChannelWorkSelection, target: ChannelWorkTarget | null, isLatest: () => boolean) {
     const before = await look(isLatest)
     if (!before) return
-    if (!sameSelection(before, shown)) return section.reconcile('channel_work.changed')
+    if (!sameSelection(before, shown)) {
+      // Whoever chooses again at once means this one.
+      setSelection(before)
+      return section.reconcile('channel_work.changed')
+    }
     const saved = await selectChannelWork(api, account, destination, before, target)
     if (!isLatest()) return
     const after = await look(isLatest, true)
