@@ -48,8 +48,9 @@ export function ScrollSnapDriver(needs: DriverNeeds): SheetDriver {
   let isTouched = false
   /** What the scrolling came to rest at while the finger was still there. */
   let endedMeanwhile = false
-  /** Where the finger came, for as long as another layout waits for it to go. */
+  /** How far it was scrolled when the finger came. */
   let touchedAt = 0
+  /** Another layout waits until the finger has gone. */
   let isOutdated = false
 
   const points = () => config().snapPoints
