@@ -15,7 +15,7 @@ import type { Figure } from './figure.ts'
 import { measureFileSearch } from './fileSearch.ts'
 import { measureFinding } from './finding.ts'
 import { measureFloating } from './floating.ts'
-import { measureIdle } from './idle.ts'
+import { measureIdle, measureSignedIn } from './idle.ts'
 import { measureLanguages } from './languages.ts'
 import { measureLists } from './list.ts'
 import { measureDrawings, measureMarkdown } from './markdown.ts'
@@ -31,6 +31,7 @@ import { measureQuietAccount } from './quietAccount.ts'
 import { measureQuietReview } from './quietReview.ts'
 import { measureReview } from './review.ts'
 import { measureRoutines } from './routines.ts'
+import { measurePlatform, measureSharedMessage, measureSharedOpening } from './sharing.ts'
 import { measureSideBrowser } from './sideBrowser.ts'
 import { measureStart } from './start.ts'
 import { measureTerminal } from './terminal.ts'
@@ -77,6 +78,10 @@ const measures: [name: string, measure: () => Promise<Figure[]>][] = [
   ['artifacts', () => measureArtifacts(display.name)],
   ['quiet-account', () => measureQuietAccount(display.name)],
   ['plugin-panel', () => measurePluginPanel(display.name)],
+  ['signed-in', measureSignedIn],
+  ['shared-message', () => measureSharedMessage(display.name)],
+  ['shared-opening', () => measureSharedOpening(display.name)],
+  ['platform', measurePlatform],
 ]
 
 const words = process.argv.slice(2)

@@ -112,8 +112,8 @@ async function measureEvents(page: Page, engine: StandIn) {
 }
 
 /**
- * Megabytes that these processes take, memory that several share divided among them, once it has stopped changing. On a busy
- * computer pages keep their garbage for minutes: what the first gave back only later would count for the others.
+ * The memory of these processes, once it has stopped changing. On a busy computer pages keep their garbage for minutes: what
+ * the first gave back only later would count for the others.
  */
 async function settledMemory(place: Place, address: string) {
   await new Promise((settled) => setTimeout(settled, settleMs))
@@ -121,6 +121,10 @@ async function settledMemory(place: Place, address: string) {
   await new Promise((settled) => setTimeout(settled, 2_000))
   return place
     .processes()
-    .map((pid) => Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]) / 1_024)
+    .map(memoryOf)
     .reduce((sum, size) => sum + size, 0)
 }
+
+/** In megabytes. What several processes share is divided among them. */
+export const memoryOf = (pid: number) =>
+  Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1]) / 1_024

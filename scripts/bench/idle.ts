@@ -54,8 +54,7 @@ export async function measureIdle(
       busyMs: [application.pid, ...engines].reduce((sum, pid) => sum + busyMs(pid), 0),
       browser: new Map(browserProcesses(place).map((pid) => [pid, busyMs(pid)])),
     })
-    // Questions come on the full second: a minute that began on one would count it twice.
-    await wait(1500 - (Date.now() % 1000))
+    await untilBetweenSeconds()
     const before = read()
     await wait(minuteMs)
     const after = read()
@@ -78,6 +77,42 @@ export async function measureIdle(
     ]
   } finally {
     await place.clear()
+    await platform.stop()
+  }
+}
+
+/** Questions come on the full second: a minute that began on one would count it twice. */
+const untilBetweenSeconds = () => wait(1500 - (Date.now() % 1000))
+
+/** Two applications side by side, each with a local conversation open; in one of them somebody is signed in. */
+export async function measureSignedIn(): Promise<Figure[]> {
+  const platform = await startPlatform()
+  const places = { out: makePlace(), in: makePlace() }
+  try {
+    const start = async (place: Place) => {
+      const counter = installCounter(place)
+      const environment = { ...withPlatform(place, platform.url), ...counter.environment }
+      const application = await startApplication(place, { environment })
+      await openConversation(application.page)
+      return { application, count: () => counter.count('request') }
+    }
+    const sides = { out: await start(places.out), in: await start(places.in) }
+    if (!(await signIn(sides.in.application.page, places.in, 'Ada')).signedIn) throw new Error('Nobody is signed in')
+    await wait(20_000)
+    for (const { application } of Object.values(sides)) await application.context.browser()!.close()
+    await untilBetweenSeconds()
+    const read = () => [sides.out.count(), sides.in.count()] as const
+    const before = read()
+    await wait(minuteMs)
+    const after = read()
+    for (const { application } of Object.values(sides)) await application.quit()
+    const signedOut = after[0] - before[0]
+    return [
+      { what: 'signed out, one window: requests a minute', value: signedOut, most: null, unit: '' },
+      { what: '… signed in, more by', value: after[1] - before[1] - signedOut, most: 2, unit: '' },
+    ]
+  } finally {
+    for (const place of Object.values(places)) await place.clear()
     await platform.stop()
   }
 }

@@ -81,6 +81,27 @@ export function watchPicture({ selector, words = '' }: { selector: string; words
   return { shown }
 }
 
+/** When the next key is pressed. */
+export function nextKey() {
+  const once = { capture: true, once: true }
+  return { at: new Promise<number>((done) => addEventListener('keydown', () => done(Date.now()), once)) }
+}
+
+/** When a picture first shows these words in such an element, and how old the page is then. */
+export function firstPicture({ selector, words = '' }: { selector: string; words?: string }) {
+  const began = performance.now()
+  const seen = new Promise<{ at: number; age: number }>((done, failed) => {
+    function look() {
+      const isShown = [...document.querySelectorAll(selector)].some(({ textContent }) => textContent.includes(words))
+      if (isShown) done({ at: Date.now(), age: performance.now() })
+      else if (performance.now() - began > 30_000) failed(new Error(`${selector} ${words} doesn't show.`))
+      else requestAnimationFrame(look)
+    }
+    look()
+  })
+  return { seen }
+}
+
 /** Scrolls down for five seconds, and answers the milliseconds from each frame to the next. */
 export async function scrollThrough(selector: string): Promise<number[]> {
   const scroller = document.querySelector(selector)!
