@@ -79,6 +79,17 @@ it('knows how much a model takes, also before any page has asked for the models'
   expect(list.heard).toHaveLength(2)
 })
 
+it('lists the models of a server that takes longer than a quick look', async () => {
+  const list = await startModelList({ silent: 1 })
+  onTestFinished(list.end)
+  const { engine } = await createWorld(`[providers.mine]\naddress = "${list.address}"`)
+  const catalog = engine()
+  await catalog.lookAround()
+  await expect.poll(() => list.heard).toHaveLength(1)
+  const models = await catalog.models(catalog.connection('mine')!)
+  expect(models.map(({ id }) => id)).toEqual(['small', 'large'])
+})
+
 it('finds the way for what a conversation wants, and else for what the person has chosen', async () => {
   const { engine } = await createWorld(
     '[providers.a]\naddress = "http://a.test"\n[providers.b]\naddress = "http://b.test"',

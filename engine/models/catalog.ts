@@ -52,7 +52,7 @@ const freshMs = 300_000
 export function createCatalog({ clock, store, keys, file, choice: choicePath, guide, log }: CatalogNeeds) {
   const book = createBook(store)
   const choice = createChoice(choicePath, file.read)
-  const asking = new Map<string, Promise<ListAnswer>>()
+  const asking = new Map<string, { answer: Promise<ListAnswer>; isQuick: boolean }>()
   let tried: { id: string; address: string; key: string; answer: ListAnswer } | null = null
   /** The key that was last read for each way to a model. */
   const shown = new WeakMap<object, string | null>()
@@ -75,11 +75,13 @@ export function createCatalog({ clock, store, keys, file, choice: choicePath, gu
   /** Asks the provider, and notes what it tells. Whoever comes meanwhile gets the same answer. */
   function ask(entry: ProviderEntry, patienceMs?: number): Promise<ListAnswer> {
     const name = `${entry.id}\n${entry.address}`
-    let answer = asking.get(name)
-    if (!answer) {
-      answer = read(entry, patienceMs).finally(() => asking.delete(name))
-      asking.set(name, answer)
-    }
+    const underWay = asking.get(name)
+    // A quick look gives up sooner than whoever needs the list.
+    if (underWay?.isQuick && !patienceMs)
+      return underWay.answer.then((told) => (told.kind === 'away' ? ask(entry) : told))
+    if (underWay) return underWay.answer
+    const answer = read(entry, patienceMs).finally(() => asking.delete(name))
+    asking.set(name, { answer, isQuick: patienceMs !== undefined })
     return answer
   }
 

@@ -7,16 +7,20 @@ export async function startModelList({
   key,
   models = ['small', 'large'],
   takes,
+  silent = 0,
 }: {
   key?: string
   models?: string[]
   /** How many tokens each takes. */
   takes?: number
+  /** To so many questions it says nothing at first. */
+  silent?: number
 } = {}) {
   const heard: { path: string; headers: IncomingHttpHeaders }[] = []
   const now = { key, models }
   const server = createServer((request, response) => {
     heard.push({ path: request.url ?? '', headers: request.headers })
+    if (heard.length <= silent) return
     const shown = request.headers.authorization?.replace('Bearer ', '')
     const refused = now.key !== undefined && shown !== now.key
     response.writeHead(refused ? 401 : 200, { 'content-type': 'application/json' })
