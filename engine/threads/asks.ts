@@ -7,8 +7,14 @@ import type { Sql } from '#engine/store/sql.ts'
 /** Something that waits for the person. Without a turn (''), it waits until they answer, whatever else ends. */
 export type Ask = { thread: string; turn: string; asked_at?: string; answered_at?: string } & (
   | { kind: 'approval'; record: ApprovalRecord; grantKey: string; answer: Decision | null }
-  | { kind: 'question'; record: QuestionSetRecord; answer: { answers: Answer[] } | Cancelled | null }
+  | { kind: 'question'; record: QuestionSetRecord; answer: Given | Cancelled | null }
 )
+
+export interface Given {
+  answers: Answer[]
+  /** Who has answered, where several people can. */
+  author?: Author
+}
 
 export const ofTurn = ({ turn }: Pick<Ask, 'turn'>) => (turn ? { turn_id: turn } : {})
 

@@ -293,15 +293,18 @@ it('asks questions and hands on the answers', async () => {
   const asked = await engine.run(thread, 'ask', 'user_input.required')
   const input = asked.at(-1)?.payload.input_id
   expect((await engine.snapshot(thread)).pending_user_inputs).toMatchObject([{ input_id: input }])
+  const author = { id: 'ada', name: 'Ada' }
   const answer = (value: string) =>
     engine.ask('POST', `/v1/user-input/${thread}/${input}`, {
       answers: [{ id: 'colour', kind: 'choice', label: value, value }],
+      author,
     })
-  expect([(await answer('Red')).status, (await answer('Red')).status, (await answer('Blue')).status]).toEqual([
-    200, 200, 409,
-  ])
+  expect([(await answer('Red')).status, (await answer('Red')).status]).toEqual([200, 200])
+  expect(await answer('Blue')).toMatchObject({ status: 409, body: { error: { answered_by: author } } })
   await engine.eventsUntil(thread, isEnd)
-  expect((await engine.snapshot(thread)).items.at(-1)?.detail).toBe('You chose Red.')
+  const { items } = await engine.snapshot(thread)
+  expect(items.at(-1)?.detail).toBe('You chose Red.')
+  expect(items.find(({ id }) => id === input)?.metadata).toMatchObject({ answered_by: author })
 })
 
 it('ends what waits for the person when the turn is stopped', async () => {

@@ -1,5 +1,5 @@
 import type { Answer, ItemRecord, Question, QuestionSetRecord } from '#engine/records.ts'
-import { saveAsk } from './asks.ts'
+import { type Given, saveAsk } from './asks.ts'
 import type { Writing } from '#engine/store/writer.ts'
 import { newId } from './ids.ts'
 import { saveItem } from './items.ts'
@@ -48,10 +48,11 @@ export async function askPerson(work: Work, questions: Question[]): Promise<Answ
       { event: 'user_input.required', ...about(item), payload: { input_id: id, request: record.request } },
     ]
   })
-  const given = (await work.answered(id)) as { answers: Answer[] }
-  const answers = given.answers.every((answer) => answer.kind === 'skipped') ? null : given.answers
+  const { answers: given, author } = (await work.answered(id)) as Given
+  const answers = given.every((answer) => answer.kind === 'skipped') ? null : given
   await work.commit((sql, at) => {
-    item = { ...item, status: 'completed', detail: JSON.stringify({ answers: given.answers }), ended_at: at }
+    const metadata = { ...item.metadata, ...(author && { answered_by: author }) }
+    item = { ...item, status: 'completed', detail: JSON.stringify({ answers: given }), ended_at: at, metadata }
     saveItem(sql, work.threadId, item)
     return [{ event: 'item.completed', ...about(item), payload: { item } }]
   })

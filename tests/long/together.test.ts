@@ -18,9 +18,15 @@ const mended = {
   old_text: within,
   new_text: `from < until ? ${within} : hour >= from || hour < until`,
 }
+const question = { question: 'Until when do they burn?', options: [{ label: 'Six' }, { label: 'Seven' }] }
 const plays = {
   'dark at night': `${tests}\nthen\nsay Their hours go past midnight, and the rule doesn’t know that.`,
-  'mend it': `call edit_file ${JSON.stringify(mended)}\nthen\n${tests}\nthen\nsay The piers burn at night again.`,
+  'mend it': [
+    `call request_user_input ${JSON.stringify({ questions: [question] })}`,
+    `call edit_file ${JSON.stringify(mended)}`,
+    tests,
+    'say The piers burn at night again.',
+  ].join('\nthen\n'),
 }
 
 /** What was said, each time with who has said it. A person's own words stand there without a name. */
@@ -66,7 +72,8 @@ test('two people mend a bug on a cloud computer, and each sees who is there, who
 
   // While the agent waits for them they ask each other, and it keeps out of that.
   await ben.send('Then mend it, please.')
-  for (const { approval } of both) await approval.getByText('Edit lights.js').waitFor()
+  const seven = both.map(({ transcript }) => transcript.getByRole('button', { name: 'Seven' }))
+  for (const answer of seven) await answer.waitFor()
   const asked = service.asked().length
   await ben.composer.pressSequentially('@Ada, do they burn until seven?')
   await ada.page.locator('[data-typing="Ben Larsen"]').waitFor()
@@ -74,9 +81,13 @@ test('two people mend a bug on a cloud computer, and each sees who is there, who
   await ada.transcript.getByText('until seven?').waitFor()
   await ada.send('@Ben, until seven.')
   await ben.transcript.getByText('until seven.').waitFor()
-  expect([await ben.approval.count(), service.asked().length]).toEqual([1, asked])
+  expect([await seven[0]!.count(), service.asked().length]).toEqual([1, asked])
+  await seven[1]!.click()
+  await ben.transcript.getByText('You chose Seven').waitFor()
+  await ada.transcript.getByText('Ben Larsen chose Seven').waitFor()
 
-  // Both allow it in the same moment: one counts, and both read which.
+  // Both allow the change in the same moment: one counts, and both read which.
+  for (const { approval } of both) await approval.getByText('Edit lights.js').waitFor()
   const allow = both.map(({ approval }) => approval.getByRole('button', { name: 'Allow once', disabled: false }))
   const buttons = await Promise.all(allow.map((button) => button.elementHandle()))
   await Promise.all(buttons.map((button) => button!.evaluate((one) => (one as HTMLElement).click())))

@@ -93,14 +93,17 @@ export function askRoutes({ store, clock, rulesChanged, answeredLater }: ThreadN
       },
       async 'POST /v1/user-input/{thread}/{input}'({ params: { thread, input }, body }) {
         const answers = readAnswers(body.answers)
+        const author = read(Author, fields(body).author)
         if (!answers) return problem(400, 'invalid_answers', 'The answers can’t be read.')
         let isForLater = false
         const answer = await store.write((sql) => {
           const ask = loadAsk(sql, input)
           if (ask?.kind !== 'question' || ![ask.thread, leaderOf(sql, ask.thread)].includes(thread)) return gone()
-          if (ask.answer ? 'cancelled' in ask.answer : !isWaiting(sql, ask)) return over()
-          if (ask.answer) return JSON.stringify(ask.answer) === JSON.stringify({ answers }) ? ok({}) : answered()
-          settle(sql, { ...ask, answer: { answers } }, [
+          const { answer: known } = ask
+          if (known && 'cancelled' in known) return over()
+          if (!known && !isWaiting(sql, ask)) return over()
+          if (known) return JSON.stringify(known.answers) === JSON.stringify(answers) ? ok({}) : answered(known.author)
+          settle(sql, { ...ask, answer: { answers, ...(author && { author }) } }, [
             { event: 'user_input.answered', ...ofTurn(ask), payload: { input_id: input } },
           ])
           isForLater = !ask.turn

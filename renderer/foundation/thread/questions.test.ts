@@ -11,7 +11,7 @@ import {
   setOtherText,
   toggleChoice,
 } from './questions.ts'
-import { createStory, timeOf } from './testing/story.ts'
+import { ann, createStory, timeOf } from './testing/story.ts'
 import type { UserQuestion } from './types.ts'
 
 const one = (fields: object, request: object = {}) =>
@@ -130,7 +130,11 @@ test('What was answered is told again on reading the conversation anew', () => {
   const answers = buildAnswers([{ ...questions[0]!, options: colours }, questions[1]!], drafts)
   const about = { id: 'i1', turn_id: 't1', kind: 'tool_call', status: 'completed', summary: '' }
   const item = { ...asking, ...about, detail: JSON.stringify({ answers }) }
-  expect(askOfItem(createStory().state, item)).toMatchObject({ state: 'answered', answers: drafts })
+  expect(askOfItem(createStory().state, item)).toMatchObject({ state: 'answered', answers: drafts, answeredBy: null })
+  // Whoever else looks learns who it was.
+  const byAnn = { ...item, metadata: { ...asking.metadata, answered_by: ann } }
+  const seenBy = (me: string) => askOfItem(createStory({ conversationId: 'c1', me }).state, byAnn).answeredBy
+  expect([seenBy('ann'), seenBy('ben')]).toEqual([null, 'Ann'])
 })
 
 test('Words that come meanwhile leave a question waiting', () => {

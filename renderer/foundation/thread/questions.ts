@@ -1,6 +1,7 @@
 /** Questions that the agent asks the person: reading them, drafting answers, and telling which still wait. */
 import { z } from '#core/schema.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
+import { Author } from '#core/engine/turns.ts'
 import { orAbsent, read, record, someWords, words } from '#core/records/open.ts'
 import { AnswerBody, type QuestionAnswer } from '#core/engine/asks.ts'
 import { clip } from './clip.ts'
@@ -149,6 +150,7 @@ const over = (questions: readonly UserQuestion[], answered: boolean): QuestionAs
   questions,
   state: answered ? 'answered' : 'not_answered',
   answers: null,
+  answeredBy: null,
   round: 0,
   problem: null,
 })
@@ -158,6 +160,7 @@ const waiting = ({ id, seq, problem }: ThreadUserInput, questions: readonly User
   questions,
   state: 'waiting',
   answers: null,
+  answeredBy: null,
   round: seq,
   problem,
 })
@@ -178,12 +181,18 @@ function answersOfItem({ detail }: EngineItem): QuestionAsk['answers'] {
   return drafts
 }
 
+function answererOf({ me, conversationId }: ThreadState, { metadata }: EngineItem): string | null {
+  const author = read(Author, metadata?.answered_by)
+  const isOwn = author && (conversationId === null ? author.alone : author.id === me)
+  return author && !isOwn ? author.name : null
+}
+
 export function askOfItem(state: ThreadState, item: EngineItem): QuestionAsk {
   const input = userInputOfItem(state, item)
   const own = questionsOfItem(item)
   const questions = own.length ? own : (input?.questions ?? [])
   const answers = answersOfItem(item)
-  if (answers) return { ...over(questions, true), answers }
+  if (answers) return { ...over(questions, true), answers, answeredBy: answererOf(state, item) }
   if (input?.closed) return over(questions, input.closed === 'answered')
   if (isLive(item) && state.stoppingTurnId !== item.turn_id) {
     if (input) return waiting(input, questions)

@@ -45,6 +45,8 @@ export interface QuestionAsk {
   state: 'waiting' | 'answered' | 'not_answered'
   /** What was answered, by the ids of the questions; null until the Engine has told it. */
   answers: ReadonlyMap<string, AnswerDraft> | null
+  /** The name of who has answered; null where it was the person themselves. */
+  answeredBy: string | null
   /** Another number means that the same set was asked again. */
   round: number
   /** Why the last answer didn't reach the agent. */

@@ -16,11 +16,12 @@ export const answerText = ({ questions, picks }: QuestionForm): string =>
   questions.flatMap((question) => chosenTexts(question, picks)).join(', ')
 
 export function questionStatusText(form: QuestionForm, mayAnswer: boolean, at: Moment | null): string {
-  const { looksAnswered, isSummedUp, isOpen } = form
+  const { looksAnswered, answeredBy: name, isSummedUp, isOpen } = form
   if (isOpen) return translate(mayAnswer ? 'question.needs' : 'question.waiting')
   if (!looksAnswered) return translate('question.not_answered')
   const time = formatClockTime(at)
   if (!isSummedUp) return translate('question.answered', { time })
   const answer = answerText(form)
-  return answer ? translate('question.you_chose', { answer, time }) : translate('question.skipped_at', { time })
+  if (!answer) return translate('question.skipped_at', { time })
+  return name ? translate('question.chose', { name, answer, time }) : translate('question.you_chose', { answer, time })
 }

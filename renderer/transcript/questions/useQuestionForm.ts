@@ -125,6 +125,7 @@ export function useQuestionForm(key: string, ask: QuestionAsk, commands: Questio
     canAnswer,
     isSingle,
     looksAnswered,
+    answeredBy: ask.answeredBy,
     /** One line says what the person chose, in place of the questions. */
     isSummedUp: looksAnswered && (delivered || ask.answers !== null) && picks.size > 0,
     isComplete: areAnswered(picks),

@@ -108,7 +108,10 @@ export function createAnswerCommands(frame: Frame) {
             request,
             retry,
             done: () => ending('sent'),
-            refused: (answer) => (isOver(answer) ? ending('gone') : answeredFirst(answer) ? already(null) : undefined),
+            refused(answer) {
+              if (isOver(answer)) return ending('gone')
+              return answeredFirst(answer) ? already(readErrorBody(answer.body).answeredBy) : undefined
+            },
             notSent: 'question.not_sent',
             stale: 'not_sent',
           }),
