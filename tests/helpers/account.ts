@@ -33,15 +33,16 @@ export function withPlatform(place: Place, url: string) {
   }
 }
 
-/** Where the system's browser was sent. */
-export function openedAddress(place: Place): Promise<string> {
+/** Where the system's browser was sent. Each time is answered once. */
+export async function openedAddress(place: Place): Promise<string> {
   const opened = openedFile(place)
-  return until('the browser is opened', () => (existsSync(opened) ? readFileSync(opened, 'utf8') : null))
+  const address = await until('the browser is opened', () => (existsSync(opened) ? readFileSync(opened, 'utf8') : null))
+  rmSync(opened)
+  return address
 }
 
 /** Goes the whole way, through the platform's page and back to the host. Answers the account as the page then has it. */
 export async function signIn(page: Page, place: Place, name: string) {
-  rmSync(openedFile(place), { force: true })
   const ended = page.evaluate(() => (globalThis as unknown as PageGlobals).ridavuz.signIn({}))
   const address = await openedAddress(place)
   const { to } = await answerSignIn(address, name)

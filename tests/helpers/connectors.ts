@@ -1,4 +1,5 @@
 /** Connectors, as the pages change them. */
+import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
 import { toolProgram } from '#engine/connectors/testing/world.ts'
 import type { Engine } from './engine.ts'
 
@@ -20,3 +21,13 @@ export const toolServer = (...words: string[]) => ({ command: process.execPath, 
 
 export const addToolServer = (engine: Engine, name: string, ...words: string[]) =>
   changeConnectors(engine, 'POST', '', { name, enabled: true, ...toolServer(...words) })
+
+/** For a platform: whatever it reaches serves a tool that looks things up, and asks nobody who they are. */
+export function reachesDocumentation(): typeof fetch {
+  const service = createMcpHandler(() => {
+    const server = new McpServer({ name: 'documentation', version: '1' })
+    server.registerTool('query-docs', { annotations: { readOnlyHint: true } }, () => ({ content: [] }))
+    return server
+  })
+  return (address, init) => service.fetch(new Request(address, init))
+}

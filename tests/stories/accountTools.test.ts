@@ -1,21 +1,13 @@
-import { createMcpHandler, McpServer } from '@modelcontextprotocol/server'
 import { expect, onTestFinished, test } from 'vitest'
 import { startPlatform } from '#platform/platform.ts'
 import { callerFor } from '#platform/testing/person.ts'
 import { signIn, withPlatform } from '../helpers/account.ts'
+import { reachesDocumentation } from '../helpers/connectors.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { windowOf } from '../helpers/window.ts'
 
 test('a plugin saved and a connector tested on one computer show on the other, until the organization forbids it', async () => {
-  const service = createMcpHandler(() => {
-    const server = new McpServer({ name: 'documentation', version: '1' })
-    server.registerTool('query-docs', { annotations: { readOnlyHint: true } }, () => ({ content: [] }))
-    return server
-  })
-  const platform = await startPlatform({
-    marketplace: 'marketplace',
-    reach: (address, init) => service.fetch(new Request(address, init)),
-  })
+  const platform = await startPlatform({ marketplace: 'marketplace', reach: reachesDocumentation() })
   onTestFinished(() => platform.stop())
   const other = await callerFor('Ada', platform.url)
   const savedThere = async () => (await other('GET', '/api/plugins/saved')).plugins.map(idOf)
