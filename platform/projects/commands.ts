@@ -9,7 +9,7 @@ import type { Store } from '#platform/store/store.ts'
 import { addChatLink, channels } from './chats.ts'
 import type { Programs } from './programs.ts'
 import type { Project, Projects } from './projects.ts'
-import { addMessage, findRoot } from './rooms.ts'
+import { addMessage, agentOfAll, findRoot } from './rooms.ts'
 
 export interface ProjectCommandsNeeds {
   store: Store
@@ -42,7 +42,8 @@ export function projectCommands({ store, people, projects, programs }: ProjectCo
       const isOwn = projects.conversationsOf(id, by).some((one) => one.id === conversation)
       if (root === undefined || (conversation !== null && !isOwn)) return notFound
       if (said === undefined) return problem(422, 'text_missing')
-      return ok({ id: addMessage(store, id, by, { body: said, root, conversation, at: projects.now() }) })
+      const speaker = conversation ? agentOfAll : by
+      return ok({ id: addMessage(store, id, speaker, { body: said, root, conversation, at: projects.now() }) })
     }),
     command('chats', (body, { id }, by) => {
       const channel = channels.find((one) => one === body.channel)

@@ -13,7 +13,7 @@ import type { Answer } from '#platform/http/route.ts'
 import type { Store } from '#platform/store/store.ts'
 import type { Program, Programs } from './programs.ts'
 import type { Projects } from './projects.ts'
-import { addMessage } from './rooms.ts'
+import { addMessage, agentOfAll } from './rooms.ts'
 
 export interface ProgramRunsNeeds {
   store: Store
@@ -66,8 +66,7 @@ export function runPrograms(needs: ProgramRunsNeeds): () => void {
 
   /** Tells the project's people. What came of it is its owner's, like all sessions. */
   function say({ conversation, project, root }: Told, body: string): string {
-    const said = { body, root, conversation, at: projects.now(), isOfAgent: true }
-    return addMessage(store, project, ownerOf(project), said)
+    return addMessage(store, project, agentOfAll, { body, root, conversation, at: projects.now() })
   }
 
   function end(run: Told, trouble: string | null) {

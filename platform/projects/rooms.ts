@@ -30,8 +30,6 @@ export interface Said {
   root?: string | null
   conversation?: string | null | undefined
   at?: string
-  /** Also without a conversation. */
-  isOfAgent?: boolean
 }
 
 /** Every conversation is worked on by its owner's own agent. */
@@ -44,22 +42,16 @@ const longestTitle = 140
 const roomOf = (project: string) => `wr_${project.replaceAll('-', '')}`
 const firstLine = (body: string) => body.split('\n', 1)[0]!.slice(0, longestTitle)
 
-/** A conversation's agent speaks for it; everybody else for themselves. */
+/** `by`: who says it, a person or `agentOfAll`. */
 export function addMessage(store: Store, project: string, by: Pick<Person, 'id'>, said: Said): string {
   const id = `pm_${randomUUID().replaceAll('-', '')}`
-  const {
-    body,
-    root = null,
-    conversation = null,
-    at = new Date().toISOString(),
-    isOfAgent = conversation !== null,
-  } = said
-  const author = isOfAgent ? ['agent', agentOfAll.id] : ['user', by.id]
+  const { body, root = null, conversation = null, at = new Date().toISOString() } = said
+  const isOfAgent = by === agentOfAll
   store.write(() => {
     store.run(
       `insert into room_messages (id, project, root, author_kind, author, body, created_at, conversation)
        values (?, ?, ?, ?, ?, ?, ?, ?)`,
-      ...[id, project, root, ...author, body, at, conversation],
+      ...[id, project, root, isOfAgent ? 'agent' : 'user', by.id, body, at, conversation],
     )
     if (root === null || isOfAgent) return
     const waiting = 'root = ? and actor = ? and matched is null'
