@@ -33,10 +33,18 @@ export interface ConnectionsNeeds {
   log(line: string): void
 }
 
-const read = (row: { json: string } | undefined) => (row ? (JSON.parse(row.json) as Connection) : null)
 const newRevision = () => randomBytes(32).toString('hex')
 
 export function createConnections({ store, clock, apps, mayConnect, signIns, reach, log }: ConnectionsNeeds) {
+  function read(row: { json: string } | undefined): Connection | null {
+    if (!row) return null
+    const connection = JSON.parse(row.json) as Connection
+    const { id, connectorId, status } = connection
+    const wasSignedIn = status !== 'configured' && apps.find((app) => app.id === connectorId)?.oauth
+    // What the service takes no more is forgotten.
+    return wasSignedIn && !signIns.isThere(id) ? { ...connection, status: 'expired' } : connection
+  }
+
   const load = (person: Person, id: string) =>
     read(store.get('select json from connections where person = ? and id = ?', person.id, id))
   const ofApp = (person: Person, app: string) =>
@@ -56,23 +64,18 @@ export function createConnections({ store, clock, apps, mayConnect, signIns, rea
 
   async function tested(connection: Connection, app: App): Promise<Connection> {
     const now = { ...connection, verificationRevision: newRevision() }
-    const credential = (state: string) =>
-      app.oauth && {
-        credentialConfigured: true,
-        oauthCredential: { state, updatedAt: new Date(clock.now()).toISOString() },
-      }
     try {
       const found = await toolsOfServer(serverOf(connection, app))
+      const verifiedAt = new Date(clock.now()).toISOString()
+      const oauthCredential = { state: 'configured', updatedAt: verifiedAt }
       return {
-        ...{ ...now, ...credential('configured') },
-        ...{ status: 'verified', verifiedAt: new Date(clock.now()).toISOString() },
+        ...{ ...now, status: 'verified', verifiedAt },
+        ...(app.oauth && { credentialConfigured: true, oauthCredential }),
         discoveredTools: found.map(({ name, description }) => ({ name, description })),
         tools: found.map((tool) => declared(app, tool)),
       }
     } catch (error) {
       log(`${connection.connectorId}: ${error instanceof Error ? error.message : error}`)
-      // The service takes what it has given no more.
-      if (app.oauth && !signIns.isThere(connection.id)) return { ...now, ...credential('expired'), status: 'expired' }
       return { ...now, status: 'failed' }
     }
   }
@@ -83,7 +86,7 @@ export function createConnections({ store, clock, apps, mayConnect, signIns, rea
     return store.write(() => {
       if (load(person, connection.id)?.verificationRevision !== connection.verificationRevision) return null
       save(person, next)
-      return next
+      return load(person, next.id)
     })
   }
 

@@ -289,7 +289,7 @@ test('who has signed in to an app uses it in the cloud, where nobody learns the 
 
   service.revoke({ forGood: true })
   expect(await use('who')).not.toContain('Ann')
-  await expect.poll(async () => (await state())!.status).toBe('expired')
+  expect((await state())!.status).toBe('expired')
   const seen = { status: 'revoked', expectedVerificationRevision: (await state())!.verificationRevision }
   const ended = await ada('PATCH', `${installations}/${installation.id}`, seen)
   expect(ended).toMatchObject({ disconnect: { custodyErased: true, providerRevocation: 'unsupported' } })

@@ -38,8 +38,7 @@ export function createCustomize({ shops, seal, origin, ...needs }: CustomizeNeed
     if (!usable || !isServedHere(usable.app)) return null
     const { app, connection } = usable
     if (!app.oauth) return carts ? cartTools(carts, connection.id) : null
-    const look = () => signIns.isThere(connection.id) || void connections.test(person, connection, app)
-    return signedTools(usable, connections.serverOf(connection, app), look)
+    return signedTools(usable, connections.serverOf(connection, app))
   }
 
   return {

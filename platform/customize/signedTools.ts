@@ -6,13 +6,8 @@ import { type Tools, words } from './toolServer.ts'
 
 const patienceMs = 120_000
 
-/** `onFailure`: the service may want its person to sign in again. */
-export function signedTools({ tools }: Usable, server: ToolServer, onFailure: () => void): Tools {
-  const ask = <Result>(act: (client: Client) => Promise<Result>) =>
-    withServer(server, patienceMs, act).catch((error) => {
-      onFailure()
-      throw error
-    })
+export function signedTools({ tools }: Usable, server: ToolServer): Tools {
+  const ask = <Result>(act: (client: Client) => Promise<Result>) => withServer(server, patienceMs, act)
   return {
     list: () => ask(async (client) => (await client.listTools()).tools.filter(({ name }) => tools.includes(name))),
     call(name, input) {
