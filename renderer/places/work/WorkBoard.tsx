@@ -53,7 +53,7 @@ export function WorkBoard({ items, preferences, drawRow }: BoardProps): ReactNod
                   {isOpen ? <ChevronDownIcon size={12} /> : <ChevronRightIcon size={12} />}
                 </button>
               </h2>
-              {isOpen && length === 0 && <p>{translate('work.group.empty')}</p>}
+              {isOpen && length === 0 && <p className="cut">{translate('work.group.empty')}</p>}
               {isOpen && length > 0 && <ol aria-label={workGroupLabel(group)}>{groups[group].map(drawRow)}</ol>}
             </section>
           )
