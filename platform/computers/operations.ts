@@ -11,6 +11,7 @@ import { ask, isDone, type Told, withoutBrief } from './ask.ts'
 import type { Computers } from './computers.ts'
 import type { Files } from './files.ts'
 import type { Machine } from './machine.ts'
+import type { Way } from './guidance.ts'
 import type { Talk } from './talk.ts'
 
 type Request = Record<string, unknown>
@@ -63,6 +64,14 @@ export function createOperations({ store, conversations, computers, talk, files,
     return isDone(answer) ? answerFor(conversation, { result: result(answer) }) : refused(answer)
   }
 
+  /** The conversation as lists there show it. */
+  async function summaryOf({ machine, thread }: Way): Promise<object | null> {
+    const answer = await ask(machine, 'GET', `/v1/threads/summary?limit=1&thread_ids=${thread}`)
+    const list = isDone(answer) ? (answer.body.threads ?? answer.body) : []
+    const found = list.find(({ id }: { id: string }) => id === thread)
+    return found ? withoutBrief(found) : null
+  }
+
   const inspections: Record<string, (asked: Asked) => Promise<object | null>> = {
     async providers({ machine }) {
       const answer = await ask(machine, 'GET', '/v1/providers')
@@ -102,13 +111,8 @@ export function createOperations({ store, conversations, computers, talk, files,
   }
 
   const operations: Record<string, (asked: Asked) => Promise<Answer>> = {
-    async read({ conversation, machine, thread }) {
-      const answer = await ask(machine, 'GET', `/v1/threads/summary?limit=1&thread_ids=${thread}`)
-      const list = isDone(answer) ? (answer.body.threads ?? answer.body) : []
-      return answerFor(conversation, {
-        result: { thread: withoutBrief(list.find(({ id }: { id: string }) => id === thread) ?? {}) },
-      })
-    },
+    read: async ({ conversation, ...way }) =>
+      answerFor(conversation, { result: { thread: (await summaryOf(way)) ?? {} } }),
     async inspect(asked) {
       const inspect = inspections[String(asked.request.resource)]
       const result = (await inspect?.(asked)) ?? null
@@ -247,9 +251,17 @@ export function createOperations({ store, conversations, computers, talk, files,
         return way ? operate({ conversation, request, by, role, ...way }) : away
       })
     },
-    /** All that its agent has done there; nothing while the computer is off or still, and the record has to do. */
-    async read(conversation: Conversation): Promise<Answer> {
+    /**
+     * All that its agent has done there; nothing while the computer is off or still, and the record has to do. `briefly`: for
+     * whoever has that record, only how far it must go.
+     */
+    async read(conversation: Conversation, briefly = false): Promise<Answer> {
       const way = computers.isAsleep(conversation.computer) ? null : talk.wayTo(conversation.id)
+      if (way && briefly) {
+        const thread = await summaryOf(way)
+        const { heard = 0, shift = 0 } = talk.lineOf(conversation.id) ?? {}
+        return answerFor(conversation, { result: thread && { thread, latest_seq: heard + shift } })
+      }
       const answer = way && (await ask(way.machine, 'GET', `/v1/threads/${way.thread}`))
       const snapshot = answer && isDone(answer) ? answer.body : null
       const { shift = 0 } = talk.lineOf(conversation.id) ?? {}

@@ -13,8 +13,8 @@ export interface Workplace {
   isWorking(conversation: Conversation): boolean
   remove(conversation: Conversation): void
   environmentOf(conversation: Conversation): { name: string } | null
-  /** All that the agent has done there. */
-  read(conversation: Conversation): Answer | Promise<Answer>
+  /** All that the agent has done there, or briefly only how far that goes. */
+  read(conversation: Conversation, briefly: boolean): Answer | Promise<Answer>
   /** `key`: whoever gets no answer asks again under it. */
   operate(
     conversation: Conversation,
@@ -212,7 +212,11 @@ export function conversationRoutes({
         return { status: 200, stream: (send) => conversations.follow(id, person, since, signal, send) }
       }),
     },
-    { method: 'GET', path: '/v1/threads/{id}/computer', handle: within((_, one) => workplace.read(one)) },
+    {
+      method: 'GET',
+      path: '/v1/threads/{id}/computer',
+      handle: within(({ query }, one) => workplace.read(one, query.get('items') === '0')),
+    },
     {
       method: 'POST',
       path: '/v1/threads/{id}/computer',

@@ -109,6 +109,7 @@ export async function measureSharedOpening(display: string): Promise<Figure[]> {
   let last = 0
   const computer = await startStandIn((path) => {
     if (path === '/v1/threads') return { thread: long.there.thread }
+    if (path === '/v1/threads/summary') return [long.there.thread]
     return path === '/v1/threads/there' ? { ...long.there, latest_seq: last } : { artifacts: [], providers: [] }
   })
   const folder = mkdtempSync(join(tmpdir(), 'ridavuz-platform-'))

@@ -37,7 +37,7 @@ function createPlatform({ people = [ann, ben] } = {}) {
         const all = people.map(({ id, name }) => ({ userId: id, displayName: name, role: 'member' }))
         return ok({ membershipRevision: platform.revision, people: all })
       }
-      if (path.endsWith('/computer')) return ok({ threadId: 'c1', result: platform.computer })
+      if (/\/computer(\?items=0)?$/.test(path)) return ok({ threadId: 'c1', result: platform.computer })
       return ok({ thread: { id: 'c1', title: 'Harbour' }, membership: { role: 'member', revision: 1 } })
     },
     /** What the computer says when it is there. */

@@ -119,7 +119,9 @@ export function followConversation(
 
   async function hydrate(isCurrent: IsCurrent): Promise<Hydration> {
     const early = cursor === null ? readRecord(isCurrent).catch(() => null) : null
-    const answers = await Promise.all([get(thread), get(`${thread}/people`), get(`${thread}/computer`)])
+    // With the whole record nobody needs to hear from the computer what has happened, too.
+    const computerPath = early ? `${thread}/computer?items=0` : `${thread}/computer`
+    const answers = await Promise.all([get(thread), get(`${thread}/people`), get(computerPath)])
     if (!isCurrent()) return 'done'
     for (const answer of answers) {
       const refusal = refusalOf(answer)
@@ -143,7 +145,7 @@ export function followConversation(
     } as const
     const known = { ...snapshot?.thread, id, title }
 
-    if (cursor !== null && snapshot) {
+    if (!early && cursor !== null && snapshot) {
       const turns = snapshot.turns.map((turn) => ({ ...turn, author: turn.author ?? authors.ofTurn(turn.id) }))
       store.dispatch({ ...shared, snapshot: { ...snapshot, thread: known, turns } })
       return 'done'
