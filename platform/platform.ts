@@ -184,7 +184,7 @@ export async function startPlatform({
   talk.resume()
   placements.resume()
   const endPrograms = runPrograms({
-    ...{ store, people, clock, projects, programs, environments, conversations, computers, workplace, talk, log },
+    ...{ store, clock, projects, programs, environments, conversations, computers, workplace, talk, log },
   })
   async function stop() {
     keepAccounts()

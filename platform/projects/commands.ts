@@ -28,9 +28,9 @@ export function projectCommands({ store, people, projects, programs }: ProjectCo
     path: `/api/dev/${kind}`,
     handle({ body }: { body: Record<string, unknown> }) {
       const project = projects.named(text(body.project) ?? '')
-      const owner = project && projects.members(project.id).find(({ role }) => role === 'owner')
-      const by = body.by === undefined ? owner && people.find(owner.person) : people.named(text(body.by, 80) ?? '')
-      return project && by && projects.roleOf(project.id, by) ? act(body, project, by) : notFound
+      if (!project) return notFound
+      const by = body.by === undefined ? projects.ownerOf(project.id) : people.named(text(body.by, 80) ?? '')
+      return projects.roleOf(project.id, by) ? act(body, project, by) : notFound
     },
   })
 

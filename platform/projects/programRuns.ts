@@ -3,7 +3,6 @@
  * written down before anything else is done, so none is lost and none begins twice when the platform ends meanwhile.
  */
 import { type Clock, pause } from '#core/clock.ts'
-import type { People, Person } from '#platform/account/people.ts'
 import type { Computers } from '#platform/computers/computers.ts'
 import type { Talk } from '#platform/computers/talk.ts'
 import type { Conversation, Conversations } from '#platform/conversations/conversations.ts'
@@ -17,7 +16,6 @@ import { addMessage, agentOfAll } from './rooms.ts'
 
 export interface ProgramRunsNeeds {
   store: Store
-  people: People
   clock: Clock
   projects: Projects
   programs: Programs
@@ -56,13 +54,10 @@ const reasonOf = ({ body }: Answer) => (body as { error: { message: string } }).
 
 /** Answers how to end. */
 export function runPrograms(needs: ProgramRunsNeeds): () => void {
-  const { store, people, clock, projects, programs, environments, conversations, computers, workplace, talk, log } =
-    needs
+  const { store, clock, projects, programs, environments, conversations, computers, workplace, talk, log } = needs
   let isClosed = false
 
   const load = (id: string) => store.get<Run>('select * from program_runs where conversation = ?', id) ?? null
-  const ownerOf = (project: string): Person =>
-    people.find(projects.members(project).find(({ role }) => role === 'owner')!.person)!
 
   /** Tells the project's people. What came of it is its owner's, like all sessions. */
   function say({ conversation, project, root }: Told, body: string): string {
@@ -80,7 +75,7 @@ export function runPrograms(needs: ProgramRunsNeeds): () => void {
   /** Written down as begun before it is: whatever happens then, the next one is the next on the plan. */
   function begin({ id: program, name: title, project }: Program) {
     programs.change(program, { since: projects.now() })
-    const owner = ownerOf(project)
+    const owner = projects.ownerOf(project)
     const { defaultRepo, defaultBranch } = projects.load(project)!
     const own = environments.of(owner).find(({ repositories }) => repositories.some(({ repo }) => repo === defaultRepo))
     const computer = workplace.add(owner, own && { environmentId: own.id, branch: defaultBranch })
@@ -104,7 +99,7 @@ export function runPrograms(needs: ProgramRunsNeeds): () => void {
   /** Under its key it is said once, however often this is tried. */
   function ask({ program, project }: Run, conversation: Conversation) {
     const request = { prompt: programs.load(program)!.prompt, operation_key: conversation.id }
-    return workplace.operate(conversation, { kind: 'turn', request }, ownerOf(project), 'owner')
+    return workplace.operate(conversation, { kind: 'turn', request }, projects.ownerOf(project), 'owner')
   }
 
   /** Null once somebody has removed it, or its project. */

@@ -16,7 +16,6 @@ export interface Program extends ProgramFields {
   id: string
   project: string
   status: 'draft' | 'enabled' | 'paused'
-  reviewRequired: boolean
   /** What was due until then has begun, or nobody wanted it. */
   since: string
   trouble?: string
@@ -42,7 +41,7 @@ export function createPrograms({ store, clock }: { store: Store; clock: Clock })
       )
       .map(({ json, project }) => ({ ...JSON.parse(json), project }))
   const load = (id: string) => all('where id = ?', id)[0] ?? null
-  const isActive = ({ status, reviewRequired }: Program) => status === 'enabled' && !reviewRequired
+  const isActive = ({ status }: Program) => status === 'enabled'
 
   /** Null takes a field away. */
   const change = (id: string, fields: { [Name in keyof Program]?: Program[Name] | null }) =>
@@ -57,15 +56,14 @@ export function createPrograms({ store, clock }: { store: Store; clock: Clock })
     change,
     add(project: string, fields: ProgramFields, status: Program['status']): string {
       const id = randomUUID()
-      const json = JSON.stringify({ id, ...fields, status, reviewRequired: status === 'draft', since: now() })
+      const json = JSON.stringify({ id, ...fields, status, since: now() })
       store.run('insert into project_programs (id, project, json) values (?, ?, ?)', id, project, json)
       store.afterwards(changed.tell)
       return id
     },
-    /** A person who turns it on has looked at it. */
     setState(project: string, id: string, status: 'enabled' | 'paused'): boolean {
       if (load(id)?.project !== project) return false
-      change(id, { status, reviewRequired: false, since: now() })
+      change(id, { status, since: now() })
       store.afterwards(changed.tell)
       return true
     },
@@ -77,9 +75,10 @@ export function createPrograms({ store, clock }: { store: Store; clock: Clock })
     of: (project: string) => all('where project = ?', project),
     /** As pages read it. */
     shown(program: Program) {
-      const { id, project, name, status, reviewRequired, prompt, days, hour, trouble = '' } = program
+      const { id, project, name, status, prompt, days, hour, trouble = '' } = program
       return {
-        ...{ id, projectId: project, kind: 'automation', name, status, reviewRequired, definition: { prompt } },
+        ...{ id, projectId: project, kind: 'automation', name, definition: { prompt } },
+        ...{ status, reviewRequired: status === 'draft' },
         execution: {
           trigger: 'schedule',
           schedule: { cron: `0 ${hour} * * ${days.join(',')}`, timezone: 'UTC' },

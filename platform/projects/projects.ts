@@ -158,6 +158,10 @@ export function createProjects({ store, people, clock }: { store: Store; people:
         .map((row) => read(row)!),
     members: (id: string) =>
       store.all<ProjectMember>('select person, role, joined_at from project_people where project = ? order by n', id),
+    ownerOf(id: string): Person {
+      const owner = "select person from project_people where project = ? and role = 'owner'"
+      return people.find(store.get<{ person: string }>(owner, id)!.person)!
+    },
     /** A person's own: nobody else's conversations concern them. */
     conversationsOf: (id: string, { id: person }: Pick<Person, 'id'>) =>
       store.all<{ id: string; title: string; preview: string; updated_at: string }>(

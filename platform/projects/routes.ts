@@ -281,8 +281,8 @@ export function projectRoutes({ store, projects, programs }: ProjectRoutesNeeds)
             ...{ projectName: projects.load(one.target)?.name, invitedBy: projects.nameOf(one.inviter) },
           })),
           sharedProjects: projects.of(person, 'member').map(({ id, name, description }) => {
-            const owner = projects.members(id).find(({ role }) => role === 'owner')
-            return { id, name, description, role: 'member', owner: owner && projects.nameOf(owner.person) }
+            const owner = projects.ownerOf(id).name
+            return { id, name, description, role: 'member', owner }
           }),
         }),
     },
