@@ -40,7 +40,7 @@ export const wordlessFeatures: ReadonlyMap<string, string> = new Map([
   ['subagents', 'subagents'],
 ])
 
-export function normalizeCatalogEntry(entry: PluginCatalogEntry): PluginCatalogEntry {
+function inWords(entry: PluginCatalogEntry): PluginCatalogEntry {
   const own = wordlessFeatures.get(entry.id.trim().toLowerCase())
   const title = entry.title.trim() || (own && ownName('plugins.features', own)) || humanizeIdentifier(entry.id)
   return {
@@ -50,8 +50,13 @@ export function normalizeCatalogEntry(entry: PluginCatalogEntry): PluginCatalogE
   }
 }
 
-export const normalizeCatalogList = (entries: readonly PluginCatalogEntry[]): PluginCatalogEntry[] =>
-  entries.filter(({ id, bmh_package }) => !isBadgeSkillBundle(id, bmh_package)).map(normalizeCatalogEntry)
+/** Whoever keeps these keeps the language, too. */
+export const catalogInWords = ({ builtin, experimental, more, source }: PluginCatalog): PluginCatalog => ({
+  builtin: builtin.map(inWords),
+  experimental: experimental.map(inWords),
+  more: more.map(inWords),
+  source,
+})
 
 const plain = {
   unavailable_reason: null,
@@ -60,20 +65,19 @@ const plain = {
   bmh_package: null,
 } satisfies Partial<PluginCatalogEntry>
 
-export const subagentsCatalogEntry = (enabled: boolean): PluginCatalogEntry =>
-  normalizeCatalogEntry({
-    ...plain,
-    ...{ id: 'subagents', title: '', icon: 'subagents', backing: 'native', enabled, description: null },
-    ...{ experimental: false, available: true, managed_by_config: false, restart_required: false },
-  })
+export const subagentsCatalogEntry = (enabled: boolean): PluginCatalogEntry => ({
+  ...plain,
+  ...{ id: 'subagents', title: '', icon: 'subagents', backing: 'native', enabled, description: null },
+  ...{ experimental: false, available: true, managed_by_config: false, restart_required: false },
+})
 
 export const featureCatalogEntry = (feature: EngineFeature): PluginCatalogEntry => {
   const { key, label, description, enabled, editable, restart_required } = feature
-  return normalizeCatalogEntry({
+  return {
     ...plain,
     ...{ id: key, title: label ?? '', icon: key, backing: 'feature', enabled, restart_required },
     ...{ description: description ?? null, experimental: true, available: editable, managed_by_config: !editable },
-  })
+  }
 }
 
 export const catalogUnavailableReason = (entry: PluginCatalogEntry): string | null =>

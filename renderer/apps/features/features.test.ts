@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createFakeHost, ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
+import { catalogInWords } from './entries.ts'
 import { loadPluginCatalog, setCatalogEntryEnabled } from './requests.ts'
 import { catalogSettingsFields } from './settingsFields.ts'
 
@@ -13,10 +14,10 @@ test('an Engine without a catalog shows its flags', async () => {
       line.includes('features') ? { features: [flag('badge_skill'), ...features] } : { subagents_enabled: true },
     )
   })
-  const catalog = await loadPluginCatalog(host)
-  expect(catalog?.builtin).toMatchObject([{ id: 'subagents', enabled: true }])
-  expect(catalog?.experimental.map(({ title }) => title).join()).toBe('Flag a,Flag b,Flag c,Flag d,Flag e,Flag f')
-  expect(catalog?.more).toHaveLength(2)
+  const catalog = catalogInWords((await loadPluginCatalog(host))!)
+  expect(catalog.builtin).toMatchObject([{ id: 'subagents', enabled: true }])
+  expect(catalog.experimental.map(({ title }) => title).join()).toBe('Flag a,Flag b,Flag c,Flag d,Flag e,Flag f')
+  expect(catalog.more).toHaveLength(2)
 })
 
 test('a catalog that can’t be read is not replaced by flags', async () => {
@@ -32,7 +33,7 @@ test('entries without words of their own get some', async () => {
     { id: 'myTool' },
   ]
   const { host } = createFakeHost(() => ok({ catalog: { builtin: entries } }))
-  const titles = (await loadPluginCatalog(host))?.builtin.map(({ title }) => title)
+  const titles = catalogInWords((await loadPluginCatalog(host))!).builtin.map(({ title }) => title)
   expect(titles).toEqual(['Machine translation of reasoning', 'My tool'])
 })
 

@@ -11,7 +11,6 @@ import {
   catalogUnavailableReason,
   featureCatalogEntry,
   isBadgeSkillBundle,
-  normalizeCatalogList,
   type PluginCatalog,
   subagentsCatalogEntry,
 } from './entries.ts'
@@ -27,8 +26,10 @@ export async function loadPluginCatalog(api: EngineHost): Promise<PluginCatalog 
     const body = isRecord(answer.body) && isRecord(answer.body.catalog) ? answer.body.catalog : answer.body
     const lists = bodyOf('GET /v1/apps/plugins/catalog', { ...answer, body })
     if (!lists) return null
-    const [builtin, experimental, more] = [lists.builtin, lists.experimental, lists.more].map(normalizeCatalogList)
-    return { builtin: builtin!, experimental: experimental!, more: more!, source: 'catalog' }
+    const shown = (entries: PluginCatalogEntry[]) =>
+      entries.filter(({ id, bmh_package }) => !isBadgeSkillBundle(id, bmh_package))
+    const { builtin, experimental, more } = lists
+    return { builtin: shown(builtin), experimental: shown(experimental), more: shown(more), source: 'catalog' }
   }
   return isUnknown(answer) ? catalogOfFlags(api) : null
 }

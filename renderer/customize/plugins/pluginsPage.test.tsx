@@ -1,8 +1,9 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { ok, refusal } from '#renderer/foundation/failure/testing/fakeHost.ts'
 import { selectPlugin } from '#renderer/foundation/state/shared/customize.ts'
 import { createWorld } from '#renderer/foundation/state/testing/world.ts'
+import { setLocale } from '#renderer/foundation/texts/texts.ts'
 import { holdTimers } from '#renderer/kit/testing/timers.ts'
 import { createComputerUseHost } from '#renderer/shell/testing/computerUse.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
@@ -43,6 +44,7 @@ function open(...installed: Fake[]) {
     /** What happens before the next yes is heard. */
     meanwhile: async () => {},
     deeds: [] as string[],
+    catalogReadings: 0,
     /** From where updates come, until the person allows that. */
     blockedHost: null as string | null,
   }
@@ -54,7 +56,10 @@ function open(...installed: Fake[]) {
       const items = engine.plugins.map(({ name }) => ({ id: `plugin:user/${name}`, kind: 'plugin', name }))
       return ok({ items: items.map((item) => ({ ...item, state: 'enabled' })) })
     }
-    if (path === '/v1/apps/plugins/catalog') return ok({ builtin: [], experimental: [loop], more: [] })
+    if (path === '/v1/apps/plugins/catalog') {
+      engine.catalogReadings++
+      return ok({ builtin: [{ id: 'cot-translation' }], experimental: [loop], more: [] })
+    }
     if (path === '/v1/apps/plugins/install') {
       engine.plugins.push(fake('tables'))
       return ok({ name: 'tables', outcome: 'installed' })
@@ -241,4 +246,14 @@ test('a feature is set up in place of the list, and one goes on where one was', 
   expect(engine.deeds).toEqual(['{"settings":{"rounds":2.5}}'])
   await userEvent.keyboard('{Enter}{Escape}')
   await expect.element(row).toHaveFocus()
+})
+
+test('another language names the features anew, without asking the Engine', async () => {
+  onTestFinished(() => setLocale('en'))
+  const engine = open()
+  await expect.element(page.getByText('Machine translation of reasoning').first()).toBeVisible()
+  const before = engine.catalogReadings
+  setLocale('de')
+  await expect.element(page.getByText('Maschinelle Übersetzung des Nachdenkens').first()).toBeVisible()
+  expect(engine.catalogReadings).toBe(before)
 })
