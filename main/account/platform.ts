@@ -22,12 +22,6 @@ export interface PlatformNeeds {
 
 export type Platform = ReturnType<typeof createPlatform>
 
-/** Undefined where there are no accounts. */
-export function accountSite({ environment, build }: Omit<PlatformNeeds, 'fetch'>): string | undefined {
-  if (build.packaged) return build.accounts ? platformWebOrigin : undefined
-  return namedPlatform(environment.RIDAVUZ_PLATFORM_URL)?.origin
-}
-
 export function createPlatform({ environment, build, fetch }: PlatformNeeds) {
   const { packaged, accounts } = build
   const installed = accounts ? new URL(platformApiOrigin) : null
@@ -51,7 +45,8 @@ export function createPlatform({ environment, build, fetch }: PlatformNeeds) {
   }
 }
 
-function namedPlatform(named: string | undefined) {
+/** The one that a checkout was told of. */
+export function namedPlatform(named: string | undefined) {
   const url = URL.parse(named?.trim() ?? '')
   if (!url || url.username || url.password || url.search || url.hash) return null
   return url.protocol === 'https:' || isLocalOrigin(url) ? new URL(url.origin) : null

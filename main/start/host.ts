@@ -8,7 +8,6 @@ import { release } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '#desktop/shell.ts'
 import { type Account, createAccount } from '#main/account/account.ts'
-import { accountSite } from '#main/account/platform.ts'
 import { createKeepAwake } from '#main/awake/awake.ts'
 import { createVuzezBoard } from '#main/board/board.ts'
 import { createPageBridge, type PageBridge } from '#main/bridge/bridge.ts'
@@ -79,8 +78,7 @@ export function createHost(ground: Ground) {
   const { shell, clock, fetch, environment, userData, home, build, texts } = ground
   const windowContexts: WindowContexts = new Map()
   const system = process.platform
-  const addresses = { ...build.addresses, account: accountSite({ environment, build }) }
-  const appPrefs = createAppPrefs({ userData, build: { ...build, addresses } })
+  const appPrefs = createAppPrefs(ground)
   const diagnostics: Diagnostics = createDiagnostics({
     ...ground,
     windowContexts,

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { platformWebOrigin } from '#main/account/platform.ts'
 import { temporaryFolder } from '#main/files/testing.ts'
 import type { Environment } from '#main/run/run.ts'
 import { settleEnvironment } from './profile.ts'
@@ -95,8 +96,15 @@ test('settings of a start', () => {
   expect(folderToOpen(['--flag', 'ridavuz://c/1', folder], { packaged: false })).toBe(folder)
   expect(folderToOpen(['ridavuz://c/1'], { packaged: false })).toBeNull()
   expect(readBuild(folder, 'freebsd')).toMatchObject({ packaged: false, name: 'Ridavuz', platform: 'other' })
-  writeFileSync(join(folder, 'build.json'), '{"name":"Ridavuz QA"}')
-  expect(readBuild(folder)).toMatchObject({ packaged: true, name: 'Ridavuz QA', resources: folder })
+  const elsewhere = { RIDAVUZ_PLATFORM_URL: 'http://127.0.0.1:4790/' }
+  expect(readBuild(folder, 'linux', elsewhere).addresses?.account).toBe('http://127.0.0.1:4790')
+  const write = (note: object) => writeFileSync(join(folder, 'build.json'), JSON.stringify(note))
+  write({ name: 'Ridavuz QA' })
+  const qa = readBuild(folder, 'linux', elsewhere)
+  expect(qa).toMatchObject({ packaged: true, name: 'Ridavuz QA', resources: folder })
+  expect(qa.addresses?.account).toBeUndefined()
+  write({ name: 'Ridavuz', accounts: true })
+  expect(readBuild(folder).addresses?.account).toBe(platformWebOrigin)
 })
 
 test.each([

@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join, sep } from 'node:path'
 import type { AppInfo } from '#core/records/application.ts'
 import { version } from '#core/version.ts'
+import { namedPlatform, platformWebOrigin } from '#main/account/platform.ts'
 import type { Build } from '#main/engine/executable.ts'
 import { readOwnFile } from '#main/files/files.ts'
 
@@ -37,7 +38,10 @@ export interface ThisBuild extends Build {
   accounts?: boolean
 }
 
-/** A packaged program has a `build.json` beside its script, which says its name, the addresses that it knows and whether there are accounts. Without one this is a checkout, and the environment says them. */
+/**
+ * A packaged program has a `build.json` beside its script, which says its name, the addresses that it knows and whether there
+ * are accounts. Without one this is a checkout, and the environment says them.
+ */
 export function readBuild(
   folder: string,
   system: NodeJS.Platform = process.platform,
@@ -51,8 +55,9 @@ export function readBuild(
       RIDAVUZ_REGISTRY_URL: registry,
       RIDAVUZ_SHOPS_DOMAIN: shops,
       RIDAVUZ_WEB_URL: web,
+      RIDAVUZ_PLATFORM_URL: platformUrl,
     } = environment
-    const addresses = { registry, shops, web }
+    const addresses = { registry, shops, web, account: namedPlatform(platformUrl)?.origin }
     return { packaged: false, resources: null, name: 'Ridavuz', version, platform, reviewAction, addresses }
   }
   const { name, updates, reviewAction, addresses, accounts } = JSON.parse(note) as Pick<
@@ -67,7 +72,7 @@ export function readBuild(
     platform,
     updates,
     reviewAction,
-    addresses,
+    addresses: { ...addresses, account: accounts ? platformWebOrigin : undefined },
     accounts: accounts === true,
   }
 }
