@@ -82,11 +82,15 @@ export function signInRoutes(needs: SignInRoutesNeeds): (Route | OpenRoute)[] {
         }
         try {
           await signIns.finish(query)
-          await connections.test(person, connection, app)
         } catch (error) {
           failed(error, app)
           const why = `${quoted(app.label)} didn’t accept the sign-in. Try again from the Ridavuz app.`
           return page('Not connected', message('Not connected', why))
+        }
+        const tested = await connections.test(person, connection, app)
+        if (tested?.status !== 'verified') {
+          const why = `${quoted(app.label)} doesn’t answer yet. Test the connection again in the Ridavuz app.`
+          return page('Signed in', message('Signed in', why))
         }
         const done = `Agents can use ${quoted(app.label)} in your cloud sessions. You can close this tab and go back to Ridavuz.`
         return page('Connected', message('Connected', done))

@@ -138,7 +138,7 @@ export function runPrograms(needs: ProgramRunsNeeds): () => void {
 
   function hasBegun(run: Run) {
     const { conversation } = run
-    const root = say(run, programs.load(run.program)!.name)
+    const root = say(run, `${programs.load(run.program)!.name}\nIt has begun, as planned.`)
     store.run('update program_runs set root = ? where conversation = ?', root, conversation)
     settle(conversation)
   }

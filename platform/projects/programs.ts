@@ -81,7 +81,7 @@ export function createPrograms({ store, clock }: { store: Store; clock: Clock })
         ...{ status, reviewRequired: status === 'draft' },
         execution: {
           trigger: 'schedule',
-          schedule: { cron: `0 ${hour} * * ${days.join(',')}`, timezone: 'UTC' },
+          schedule: { cron: `0 ${hour} * * ${days.length === 7 ? '*' : days.join(',')}`, timezone: 'UTC' },
           nextRunAt: isActive(program) ? new Date(nextRun(program, clock.now())).toISOString() : null,
           reason: trouble,
         },

@@ -176,12 +176,16 @@ test('planned work begins once when it is due, also when the platform ends meanw
     const told = (await Promise.all(threads)).map(({ root, replies }) => [root, ...replies])
     return told.map((all) => all.map(({ body }: { body: string }) => body)).sort()
   }
+  const begun = (name: string) => `${name}\nIt has begun, as planned.`
   const sessions = async () => (await ada('GET', path)).threads.map(({ title }: { title: string }) => title).sort()
   expect([await said(), await sessions()]).toEqual([[], []])
   passed = 3 * week
   // Whoever plans something has the platform look.
   await plan('Later', { status: 'paused' })
-  await vi.waitFor(async () => expect(await said()).toEqual([['Depth', 'It is done.'], ['Flood']]), 20_000)
+  await vi.waitFor(
+    async () => expect(await said()).toEqual([[begun('Depth'), 'It is done.'], [begun('Flood')]]),
+    20_000,
+  )
   expect((await ada('GET', path)).runSummaries).toMatchObject([{ title: 'Depth', summary: 'Nine metres.' }])
 
   await platform.stop()
@@ -190,7 +194,7 @@ test('planned work begins once when it is due, also when the platform ends meanw
   await vi.waitFor(async () => expect((await said(back))[1]).toHaveLength(2), 20_000)
   const { programs } = await back('GET', `${path}/programs`)
   const { reason, nextRunAt } = programs.find(({ id }: { id: string }) => id === flood).execution
-  expect((await said(back))[1]).toEqual(['Flood', `It didn’t work: ${reason}`])
+  expect((await said(back))[1]).toEqual([begun('Flood'), `It didn’t work: ${reason}`])
   expect(Date.parse(nextRunAt)).toBeGreaterThan(options.clock.now())
   expect((await back('GET', path)).threads).toHaveLength(2)
 })

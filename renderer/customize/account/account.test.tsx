@@ -241,13 +241,13 @@ test('somebody signs in to an app in their browser, and finds it connected when 
   await toAccount()
   await button('Docs').click()
   await button('Sign in').click()
-  await expect.element(dialog.getByText('Finish signing in in your browser.')).toBeVisible()
+  await expect.element(dialog.getByText('Finish signing in in your browser.').first()).toBeVisible()
   expect(openExternal.mock.calls).toEqual([[authorizationUrl]])
   const oauthCredential = { state: 'configured' }
   platform.apps = [{ ...signingIn, installation: connection({ credentialConfigured: true, oauthCredential }) }]
   dispatchEvent(new Event('focus'))
   await expect.element(dialog.getByText('Tested', { exact: true })).toBeVisible()
-  expect(dialog.getByText('Finish signing in').elements()).toEqual([])
+  await expect.poll(() => dialog.getByText('Finish signing in').elements()).toEqual([])
 })
 
 const cartApp = app({
