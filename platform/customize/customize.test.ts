@@ -227,7 +227,9 @@ test('who has signed in to an app uses it in the cloud, where nobody learns the 
   const service = await startService({ known: site })
   onTestFinished(service.end)
   const keys = new Set<string>()
+  let renewsNothing = false
   const reach = async (address: string | URL | Request, init?: RequestInit) => {
+    if (renewsNothing && String(address).endsWith('/token')) return new Response('', { status: 503 })
     const key = /^Bearer (.+)$/.exec(new Headers(init?.headers).get('authorization') ?? '')?.[1]
     if (key) keys.add(key)
     return fetch(String(address).replace(site, service.own), init)
@@ -281,6 +283,10 @@ test('who has signed in to an app uses it in the cloud, where nobody learns the 
   await ask(computer!, 'GET', '/v1/apps/mcp/tools?connect=true')
   expect(await use('who')).toContain('You are Ann')
   service.revoke()
+  renewsNothing = true
+  expect(await use('who')).not.toContain('Ann')
+  expect((await state())!.status).toBe('verified')
+  renewsNothing = false
   expect(await use('who')).toContain('You are Ann')
   const kept = readdirSync(cloud.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))

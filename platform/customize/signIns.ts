@@ -102,12 +102,15 @@ export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeed
 
   /** Gets another token for one that the service takes no more. */
   async function renew(connection: string, serverUrl: string, used: string | undefined) {
-    const known = read(connection)
-    if (known?.tokens && known.tokens.access_token !== used) return
-    const { auth } = await import('@modelcontextprotocol/client')
-    const held: Held = { state: '', verifier: '', ...known }
-    if (known && (await auth(providerFor(held), { serverUrl, fetchFn: fetchFn() })) === 'AUTHORIZED')
-      return void keep(connection, held)
+    const held: Held = { state: '', verifier: '', ...read(connection) }
+    if (held.tokens && held.tokens.access_token !== used) return
+    if (held.tokens?.refresh_token) {
+      const { auth } = await import('@modelcontextprotocol/client')
+      const how = await auth(providerFor(held), { serverUrl, fetchFn: fetchFn() }).catch(() => null)
+      if (how === 'AUTHORIZED') return void keep(connection, held)
+      // While the service is away, it has not said no.
+      if (held.tokens) throw new Error('Its sign-in can’t be renewed just now.')
+    }
     forget(connection)
     throw new Error('It wants its person to sign in again.')
   }
