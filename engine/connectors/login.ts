@@ -9,15 +9,14 @@
  * It ends by itself: with 0 once the sign-in is kept, or where none is needed, and with 1 when there is none.
  * `POST /v1/config/reload` then tells a running Engine of it.
  */
-import type { OAuthClientProvider, StoredOAuthClientInformation, StoredOAuthTokens } from '@modelcontextprotocol/client'
 import { randomBytes } from 'node:crypto'
 import { type Clock, pause } from '#core/clock.ts'
+import { type Held, heldProvider } from '#core/heldProvider.ts'
 import { version } from '#core/version.ts'
 import type { Run } from '#engine/run/run.ts'
 import type { Connectors } from './connectors.ts'
 import { listenForAnswer } from './loginAnswer.ts'
 import { createRemote, quietly } from './remote.ts'
-import { aboutUs } from './signIns.ts'
 
 export interface SignInNeeds {
   connectors: Pick<Connectors, 'roster' | 'signIns'>
@@ -43,29 +42,12 @@ export async function signIn(name: string, { connectors, run, clock, say = conso
   const { auth, Client, UnauthorizedError } = await import('@modelcontextprotocol/client')
   const state = randomBytes(24).toString('base64url')
   const answer = await listenForAnswer(state)
-  let client: StoredOAuthClientInformation | undefined
-  let tokens: StoredOAuthTokens | undefined
-  let verifier = ''
-  let discovery: Awaited<ReturnType<NonNullable<OAuthClientProvider['discoveryState']>>>
-  const provider: OAuthClientProvider = {
-    redirectUrl: answer.url,
-    clientMetadata: aboutUs(answer.url),
-    sdkLogger: {},
-    state: () => state,
-    // Known under another address it would be refused, so it makes itself known each time.
-    clientInformation: () => client,
-    saveClientInformation: (made) => void (client = made),
-    tokens: () => tokens,
-    saveTokens: (made) => void (tokens = made),
-    codeVerifier: () => verifier,
-    saveCodeVerifier: (made) => void (verifier = made),
-    discoveryState: () => discovery,
-    saveDiscoveryState: (made) => void (discovery = made),
-    redirectToAuthorization({ href, protocol }) {
-      say(`Authorize \`${name}\` by opening this URL in your browser:\n${href}`)
-      if (protocol === 'https:') run.open(href)
-    },
-  }
+  // Known under another address it would be refused, so it makes itself known each time.
+  const held: Held = { state, verifier: '' }
+  const provider = heldProvider(held, answer.url, ({ href, protocol }) => {
+    say(`Authorize \`${name}\` by opening this URL in your browser:\n${href}`)
+    if (protocol === 'https:') run.open(href)
+  })
 
   try {
     const [{ headers }, { url }] = await Promise.all([server.values(), server.target()])
@@ -84,6 +66,7 @@ export async function signIn(name: string, { connectors, run, clock, say = conso
     const given = await Promise.race([answer.given, pause(clock, patienceMs)])
     if (!given) throw new Error('Nobody has signed in.')
     await Promise.race([line.finishAuth(given), pause(clock, tokenMs)])
+    const { client, tokens } = held
     if (!client || !tokens) throw new Error('It has given no token.')
     const now = (await connectors.roster.read()).servers.find((one) => one.name === name)
     if (now?.url !== server.url) throw new Error('The connector was removed or changed meanwhile.')

@@ -1,7 +1,6 @@
 /** The person's sign-ins to tool servers elsewhere. */
 import type {
   AuthProvider,
-  OAuthClientMetadata,
   OAuthClientProvider,
   StoredOAuthClientInformation,
   StoredOAuthTokens,
@@ -9,6 +8,7 @@ import type {
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Clock } from '#core/clock.ts'
+import { aboutUs } from '#core/heldProvider.ts'
 import type { Box } from '#engine/account/box.ts'
 import { createSealedFiles } from '#engine/account/sealedFiles.ts'
 import { createLock } from '#engine/store/lock.ts'
@@ -27,14 +27,6 @@ export interface SignIn {
 }
 
 export type SignIns = ReturnType<typeof createSignIns>
-
-export const aboutUs = (redirect: string): OAuthClientMetadata => ({
-  client_name: 'Ridavuz',
-  redirect_uris: [redirect],
-  grant_types: ['authorization_code', 'refresh_token'],
-  response_types: ['code'],
-  token_endpoint_auth_method: 'none',
-})
 
 export function createSignIns({ folder, box, clock }: { folder: string; box: Box; clock: Clock }) {
   const alone = createLock(join(folder, 'lock'), clock, { patienceMs: renewalMs })

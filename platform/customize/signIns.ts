@@ -2,14 +2,10 @@
  * What accounts have signed in to elsewhere. The tokens lie sealed in the store, and leave this platform only for the service
  * that gave them: no page ever sees one, and no cloud computer.
  */
-import type {
-  AuthProvider,
-  OAuthClientProvider,
-  StoredOAuthClientInformation,
-  StoredOAuthTokens,
-} from '@modelcontextprotocol/client'
+import type { AuthProvider } from '@modelcontextprotocol/client'
 import { randomBytes } from 'node:crypto'
 import type { Clock } from '#core/clock.ts'
+import { type Held, heldProvider } from '#core/heldProvider.ts'
 import type { Seal } from '#platform/store/seal.ts'
 import type { Store } from '#platform/store/store.ts'
 import { patiently } from './serverTools.ts'
@@ -23,13 +19,7 @@ export interface SignInsNeeds {
   reach: typeof fetch
 }
 
-/** All that becomes known while somebody signs in. */
-interface Held {
-  state: string
-  verifier: string
-  client?: StoredOAuthClientInformation | undefined
-  tokens?: StoredOAuthTokens | undefined
-  discovery?: Awaited<ReturnType<NonNullable<OAuthClientProvider['discoveryState']>>>
+interface Shown extends Held {
   /** Where the person says yes. */
   page?: URL
 }
@@ -51,7 +41,7 @@ const patienceMs = 600_000
 const answerMs = 15_000
 
 export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeeds) {
-  const attempts = new Map<string, Attempt & { held: Held }>()
+  const attempts = new Map<string, Attempt & { held: Shown }>()
   const renewals = new Map<string, Promise<void>>()
   const fetchFn = () => patiently(reach, answerMs)
 
@@ -74,35 +64,11 @@ export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeed
     )
   const forget = (connection: string) => store.run('delete from connection_keys where connection = ?', connection)
 
-  function providerFor(held: Held): OAuthClientProvider {
-    const redirectUrl = origin() + returnPath
-    return {
-      redirectUrl,
-      clientMetadata: {
-        ...{ client_name: 'Ridavuz', redirect_uris: [redirectUrl], token_endpoint_auth_method: 'none' },
-        ...{ grant_types: ['authorization_code', 'refresh_token'], response_types: ['code'] },
-      },
-      sdkLogger: {},
-      state: () => held.state,
-      clientInformation: () => held.client,
-      saveClientInformation: (made) => void (held.client = made),
-      tokens: () => held.tokens,
-      saveTokens: (made) => void (held.tokens = made),
-      codeVerifier: () => held.verifier,
-      saveCodeVerifier: (made) => void (held.verifier = made),
-      discoveryState: () => held.discovery,
-      saveDiscoveryState: (made) => void (held.discovery = made),
-      invalidateCredentials(what) {
-        if (what === 'all' || what === 'tokens') held.tokens = undefined
-        if (what === 'all' || what === 'client') held.client = undefined
-      },
-      redirectToAuthorization: (page) => void (held.page = page),
-    }
-  }
+  const providerFor = (held: Shown) => heldProvider(held, origin() + returnPath, (page) => void (held.page = page))
 
   /** Gets another token for one that the service takes no more. */
   async function renew(connection: string, serverUrl: string, used: string | undefined) {
-    const held: Held = { state: '', verifier: '', ...read(connection) }
+    const held: Shown = { state: '', verifier: '', ...read(connection) }
     if (held.tokens && held.tokens.access_token !== used) return
     if (held.tokens?.refresh_token) {
       const { auth } = await import('@modelcontextprotocol/client')
@@ -122,7 +88,7 @@ export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeed
     async start({ connection, person, url }: Omit<Attempt, 'until'>) {
       for (const [state, { until }] of attempts) if (until <= clock.now()) attempts.delete(state)
       const { auth } = await import('@modelcontextprotocol/client')
-      const held: Held = { state: randomBytes(32).toString('base64url'), verifier: '' }
+      const held: Shown = { state: randomBytes(32).toString('base64url'), verifier: '' }
       await auth(providerFor(held), { serverUrl: url, fetchFn: fetchFn() })
       if (!held.page) throw new Error('It has no page to sign in on.')
       // It asks for what it gives to everybody, as the person was told.
