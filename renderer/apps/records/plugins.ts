@@ -1,7 +1,7 @@
 /** What a plugin is called, what it adds, and whether the person has to look at it first. */
 import type { PluginCandidate, PluginDetail, PluginInventory, PluginRecord } from '#core/engine/plugins.ts'
 import { isRecord } from '#core/records/open.ts'
-import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
+import { ownLine, ownName, partNames } from '#renderer/foundation/texts/ownWords.ts'
 import { humanizeIdentifier } from './identifier.ts'
 
 /** The catalog that comes with the program. */
@@ -72,7 +72,10 @@ const kindOfPart = (part: string) => (['mcp', 'mcp_servers'].includes(part) ? 'c
 export function unsupportedPartsMessage(parts: readonly string[], inventory?: PluginInventory) {
   const kinds = parts.map((part) => `plugins.adds.${kindOfPart(part)}`)
   const isAll = inventory && pluginAdditions(inventory).every(({ key }) => kinds.includes(key))
-  return { key: isAll ? 'plugins.only_part_wont_run' : 'plugins.part_wont_run', parts: parts.join(', ') } as const
+  return {
+    key: isAll ? 'plugins.only_part_wont_run' : 'plugins.part_wont_run',
+    parts: partNames(parts).join(', '),
+  } as const
 }
 
 /** A folder of this computer, not an address. */

@@ -63,5 +63,5 @@ test('a plugin as the Engine says it, with what is missing or wrong', () => {
     pluginCanUseSettings(null),
   ]).toEqual([true, false, false])
   expect(unsupportedPartsMessage(['commands'], plugin.inventory).key).toBe('plugins.only_part_wont_run')
-  expect(unsupportedPartsMessage(['mcp', 'lsp']).parts).toBe('mcp, lsp')
+  expect(unsupportedPartsMessage(['mcp', 'mcp_servers', 'lsp']).parts).toBe('Connectors, lsp')
 })

@@ -4,6 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { StandingItem } from '#core/engine/skills.ts'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { partNames } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -85,7 +86,9 @@ export function StandingContextBudgetCard({ api, threadId }: { api: HostApi; thr
         {skipped > 0 && <span>{pair(translate('standing_context.skipped'), skipped)}</span>}
       </p>
       {isOpen && <Items items={context.items} />}
-      {context.not_measured.length > 0 && <p className={styles.legend}>{context.not_measured.join(' · ')}</p>}
+      {context.not_measured.length > 0 && (
+        <p className={styles.legend}>{partNames(context.not_measured).join(' · ')}</p>
+      )}
     </section>
   )
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { partNames } from '#renderer/foundation/texts/ownWords.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import { ChevronDownIcon, ChevronUpIcon } from '#renderer/kit/icons/icons.ts'
 import { Notice } from '#renderer/kit/layout/pieces/Notice.tsx'
@@ -28,7 +29,7 @@ export function CustomizationsCard({ inventory, isLoading }: Measured): ReactNod
             )}
             {notMeasured.length > 0 && (
               <p className={styles.note}>
-                {translate('settings.project.not_measured', { items: notMeasured.join(', ') })}
+                {translate('settings.project.not_measured', { items: partNames(notMeasured).join(', ') })}
               </p>
             )}
           </>
