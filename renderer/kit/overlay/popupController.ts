@@ -123,7 +123,8 @@ export function PopupController(options: PopupControllerOptions): Controller {
 
     if (options.modal().inertAndLock) lock.takeSoon(keepFocusInside)
     if (tabMode() === 'flow' && behavior.dismissOnFocusLoss) cleanups.push(watchFocusLoss(layer, options))
-    if (behavior.closeWatcher) shown.stopBack = watchBack(options)
+    // Who goes back on a phone means what covers the page, not the page. What has a host is a sheet.
+    if (behavior.closeWatcher || config.host) shown.stopBack = watchBack(options)
     cleanups.push(watchDialogForms(layer, options))
     if (isOpen() && tabMode() === 'trap' && !canTakeFocus(focusedElement(el.ownerDocument))) wantsFocus = true
     queueMicrotask(() => takeFocus(config.initialFocus))

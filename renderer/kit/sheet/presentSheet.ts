@@ -6,7 +6,6 @@ import { listen } from '#renderer/kit/core/page/dom.ts'
 import { injectStyleSheet, setStyleTemporarily } from '#renderer/kit/core/page/styleSheets.ts'
 import { afterFirstPaint, afterFrame } from '#renderer/kit/core/page/timing.ts'
 import type { Cleanup, PopupBindConfig, PopupController, PopupLayer } from '#renderer/kit/core/types.ts'
-import { watchBackGesture } from '#renderer/kit/overlay/dismissal.ts'
 import { registerSheetProperties } from './progress.ts'
 import './sheet.css'
 import { createSheetController, type SheetController } from './sheetController.ts'
@@ -78,12 +77,10 @@ export function presentSheet(el: HTMLElement, popup: PopupController, config: Sh
           if (sheet === mine && bringIntoList(el)) makeRoom(mine)
         })
       }),
-      // Who goes back on a phone means what covers the page, not the page.
-      watchBackGesture((event) => popup.requestClose('back', event)),
     ]
     if (layer.active()) mine.open(popup.opener() !== 'initial')
     return () => {
-      for (const stop of stops) stop?.()
+      for (const stop of stops) stop()
       sheets.delete(layer)
       sheet = null
       mine.destroy()
