@@ -1,7 +1,7 @@
 /** What a plugin is for. Many catalogs don't say, so it is guessed from the words that they have for it. */
 import type { PluginCandidate } from '#core/engine/plugins.ts'
+import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
 import { humanizeWords } from '#renderer/foundation/texts/names.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
 
 /** Without those that others repeat in other letters or with blanks around. */
 export function uniqueTexts(texts: readonly (string | null | undefined)[]): string[] {
@@ -51,10 +51,8 @@ export function candidateCategories(candidate: Described): string[] {
 }
 
 /** Catalogs may have more than the usual ones. */
-export function categoryName(category: string): string {
-  const key = `plugins.category.${category.trim().toLowerCase()}`
-  return hasTranslation(key) ? translate(key) : humanizeWords(category)
-}
+export const categoryName = (category: string): string =>
+  translateWithFallback(`plugins.category.${category.trim().toLowerCase()}`, humanizeWords(category))
 
 const KEYWORD_STOP_WORDS = new Set(
   'the and for with that this from into your pack plugin bundle tool tools ridavuz official community'.split(' '),

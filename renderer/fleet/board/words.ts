@@ -1,6 +1,7 @@
 /** How missions, workers and receipts are called, and by which mark one knows them. */
 import type { FleetReceipt } from '#core/engine/fleet.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** "resting" is a quiet ring: nothing happens there. */
 export type BoardMark = 'running' | 'ready' | 'needs-you' | 'blocked' | 'resting'
@@ -23,13 +24,9 @@ export const receiptStateMark = marks({
   ...{ pass: 'ready', partial: 'needs-you', fail: 'blocked', timeout: 'blocked' },
 })
 
-/** A word that only some statuses have; the others are shown as they came. */
-export const knownWordOr = (key: string, otherwise: string): string =>
-  hasTranslation(key) ? translate(key) : otherwise
-
-export const runWord = (status: string): string => knownWordOr(`fleet.run.${status}`, status)
+export const runWord = (status: string): string => translateWithFallback(`fleet.run.${status}`, status)
 export const workerWord = (status: string): string =>
-  knownWordOr(`fleet.worker.${status}`, knownWordOr(`fleet.run.${status}`, status))
+  translateWithFallback(`fleet.worker.${status}`, translateWithFallback(`fleet.run.${status}`, status))
 
 /** "skip" is the result of an attempt that nothing has checked, whether its task is done or not. */
 export function resultWord({
@@ -37,7 +34,7 @@ export function resultWord({
   retry_eligible: isOpen,
 }: Pick<FleetReceipt, 'result' | 'retry_eligible'>): string {
   if (result === 'skip') return translate(isOpen ? 'fleet.run.cancelled' : 'recovery.unchecked')
-  return result === 'fail' ? translate('fleet.run.failed') : knownWordOr(`fleet.result.${result}`, result)
+  return result === 'fail' ? translate('fleet.run.failed') : translateWithFallback(`fleet.result.${result}`, result)
 }
 
 /** The parts that there are, in one line. */

@@ -1,7 +1,7 @@
 /** The services that one can connect by name, beside the connectors that there are. */
 import type { McpServer } from '#core/engine/connectors.ts'
 import { CONNECTOR_CATALOG, CONNECTOR_CATEGORIES, type CatalogConnector } from '#core/records/connectorCatalog.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
 
 export type CatalogFilter = 'all' | CatalogConnector['category']
 
@@ -11,10 +11,8 @@ export const catalogFilters: readonly CatalogFilter[] = [
   ...CONNECTOR_CATEGORIES.filter((one) => CONNECTOR_CATALOG.some(({ category }) => category === one)),
 ]
 
-export function catalogSummary({ id, summary }: Pick<CatalogConnector, 'id' | 'summary'>): string {
-  const key = `connectors.catalog.${id}`
-  return hasTranslation(key) ? translate(key) : summary
-}
+export const catalogSummary = ({ id, summary }: Pick<CatalogConnector, 'id' | 'summary'>): string =>
+  translateWithFallback(`connectors.catalog.${id}`, summary)
 
 /** `query` in small letters. */
 export const findInCatalog = (filter: CatalogFilter, query: string): CatalogConnector[] =>

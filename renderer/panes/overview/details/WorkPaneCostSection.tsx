@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react'
+import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
 import type { UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
 import { formatNumber, formatUsd } from '#renderer/foundation/texts/formats.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import styles from '#renderer/panes/overview/overview.module.css'
 import { cacheHitPercent } from '#renderer/shell/pieces/usage/spending.ts'
@@ -67,7 +68,4 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
   </>
 )
 
-function sourceName(source: string): string {
-  const key = `work.cost_source.${source}`
-  return hasTranslation(key) ? translate(key) : source
-}
+const sourceName = (source: string) => translateWithFallback(`work.cost_source.${source}`, source)

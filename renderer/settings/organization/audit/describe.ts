@@ -1,6 +1,7 @@
 /** Entries of the log in words. */
+import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type AuditEvent, type OrgMember, OrgRole } from '#renderer/settings/organization/records.ts'
 import { personName, roleLabel } from '#renderer/settings/organization/words.ts'
 
@@ -13,10 +14,8 @@ export const membersById = (members: readonly OrgMember[] = []): MembersById =>
 const nameless = (action: string) => action.replace(/^organization\./, '')
 
 /** What happened, whoever did it to whom. */
-export function actionName(action: string): string {
-  const key = `org.audit.action.${nameless(action)}`
-  return hasTranslation(key) ? translate(key) : nameless(action).replaceAll('_', ' ')
-}
+export const actionName = (action: string): string =>
+  translateWithFallback(`org.audit.action.${nameless(action)}`, nameless(action).replaceAll('_', ' '))
 
 export const auditActorName = ({ actor, actorUserId }: AuditEvent, members: MembersById): string =>
   actor?.displayName || personName(members.get(actorUserId ?? ''), actorUserId)

@@ -1,6 +1,7 @@
 import { type ReactNode, type Ref, useState } from 'react'
 import type { PullRequestLookup } from '#core/records/pullRequests.ts'
-import { hasTranslation, translate } from '#renderer/foundation/texts/texts.ts'
+import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import fields from '#renderer/kit/field/fields.module.css'
 import { Input } from '#renderer/kit/field/Input.tsx'
@@ -56,8 +57,7 @@ export function FoundPull({ lookup }: { lookup: PullRequestLookup }): ReactNode 
   if (lookup.kind === 'unavailable') return <Notice tone="warning">{translate('workspace.open.pull_missing')}</Notice>
   const { number, title, branch, crossRepository, worktree, local } = lookup
   const word = lookup.state.toLowerCase()
-  const key = `workspace.open.pull_state.${word}`
-  const state = hasTranslation(key) ? translate(key) : word
+  const state = translateWithFallback(`workspace.open.pull_state.${word}`, word)
   return (
     <section className={styles.found} data-pull-found={number}>
       <PullRequestIcon />
