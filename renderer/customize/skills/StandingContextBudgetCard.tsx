@@ -12,6 +12,7 @@ import { ChevronDownIcon, ChevronUpIcon } from '#renderer/kit/icons/icons.ts'
 import { CountTicker } from '#renderer/kit/layout/pieces/CountTicker.tsx'
 import { Chip } from '#renderer/kit/styled/chip/Chip.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
+import { leftOutLabel } from './leftOut.ts'
 import styles from './standing.module.css'
 import { type StandingContextReport, summarizeStandingContext } from './standing.ts'
 
@@ -22,15 +23,8 @@ const kindLabels: Readonly<Record<string, TextKey>> = {
   skills: 'customize.skills',
   connectors: 'customize.connectors',
 }
-const actionLabels: Readonly<Record<string, TextKey>> = {
-  trimmed: 'standing_context.trimmed',
-  skipped: 'standing_context.skipped',
-}
 
-const named = (labels: Readonly<Record<string, TextKey>>, word: string) => {
-  const label = Object.hasOwn(labels, word) && labels[word]
-  return label ? translate(label) : word
-}
+const kindLabel = (kind: string) => (Object.hasOwn(kindLabels, kind) ? translate(kindLabels[kind]!) : kind)
 
 function useStandingContext(api: HostApi, thread: string | null) {
   const [context, setContext] = useState<StandingContextReport | null>(null)
@@ -79,7 +73,7 @@ export function StandingContextBudgetCard({ api, threadId }: { api: HostApi; thr
         {shares.map(({ kind, tokens }) => (
           <span key={kind}>
             <i aria-hidden data-kind={kind} />
-            {pair(named(kindLabels, kind), tokens)}
+            {pair(kindLabel(kind), tokens)}
           </span>
         ))}
         {trimmed > 0 && <span>{pair(translate('standing_context.trimmed'), trimmed)}</span>}
@@ -101,7 +95,7 @@ const Items = ({ items }: { items: readonly StandingItem[] }) => (
           {path}
         </span>
         <small>{origin}</small>
-        {action !== 'kept' && <Chip tone="muted">{limit ?? named(actionLabels, action)}</Chip>}
+        {action !== 'kept' && <Chip tone="muted">{limit ?? leftOutLabel(action)}</Chip>}
         <span>{formatNumber(tokens_kept)}</span>
       </li>
     ))}

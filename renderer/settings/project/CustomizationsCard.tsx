@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { leftOutLabel } from '#renderer/customize/skills/leftOut.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { partNames } from '#renderer/foundation/texts/ownWords.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
@@ -11,7 +12,7 @@ import type { TextKey } from '#renderer/locales/en/index.ts'
 import { SettingsSection } from '#renderer/shell/pieces/settings/pageParts.tsx'
 import { budgetPercentText, type CustomizationInventory, isOverBudget } from './inventory.ts'
 import styles from './project.module.css'
-import { leftOutLabel, skillScopeLabel } from './scopes.ts'
+import { skillScopeLabel } from './scopes.ts'
 import type { Measured } from './useInventory.ts'
 
 /** How much room rules, skills, agents and connectors take. What has a limit has a bar. */

@@ -1,5 +1,4 @@
 import { translate } from '#renderer/foundation/texts/texts.ts'
-import type { TextKey } from '#renderer/locales/en/index.ts'
 
 /** Whose a skill is. */
 export function skillScopeLabel(scope: string, plugin?: string | null): string {
@@ -10,14 +9,3 @@ export function skillScopeLabel(scope: string, plugin?: string | null): string {
     ? translate('settings.project.scope.plugin_named', { name: plugin })
     : translate('settings.project.scope.plugin')
 }
-
-const states: Readonly<Record<string, TextKey>> = {
-  trimmed: 'standing_context.trimmed',
-  shortened: 'standing_context.trimmed',
-  skipped: 'standing_context.skipped',
-  untrusted: 'skills.trust.untrusted',
-}
-
-/** What became of it on the way to the agent, where it isn't there as it was written. */
-export const leftOutLabel = (state: string): string =>
-  Object.hasOwn(states, state) ? translate(states[state]!) : state
