@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -13,15 +14,13 @@ export interface Addition {
   open?(): void
 }
 
-const startsLarge = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
-
 export const AdditionsTable = ({ label, rows }: { label: string; rows: readonly Addition[] }): ReactNode => (
   <table className={styles.adds} aria-label={label}>
     <tbody>
       {rows.map(({ label, id, kind, open }) => (
         <tr key={`${kind} ${id} ${label}`}>
           <th scope="row">
-            <span title={label}>{startsLarge(label)}</span>
+            <span title={label}>{capitalized(label)}</span>
           </th>
           <td>{id && <code>{id}</code>}</td>
           <td>{translate(kind)}</td>

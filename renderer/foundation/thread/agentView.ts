@@ -1,5 +1,6 @@
 /** An agent that the conversation started, as its card, its messages and its details show it. */
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 import { translate, translatePlural } from '#renderer/foundation/texts/texts.ts'
 import type { AgentDispatch, AgentUsage, FileChange } from '#core/engine/agentRuns.ts'
 import { isMissionId } from '#core/engine/fleet.ts'
@@ -119,8 +120,7 @@ function endingOf({ workerStatus, limitKind, continuable, reason }: AgentComplet
 /** "Started from Release notes · asked by Ann" */
 function originOf({ profileId, dispatch, requester }: ThreadAgent): string | null {
   const name = (dispatch?.requester ?? requester)?.name
-  const words = profileId?.replace(/[-_]+/g, ' ').trim()
-  const profile = words ? words.charAt(0).toUpperCase() + words.slice(1) : profileId
+  const profile = profileId && humanizeWords(profileId)
   if (profile && name) return translate('agent.started_from_asked_by', { profile, name })
   if (profile) return translate('agent.started_from', { profile })
   return name ? translate('agent.asked_by', { name }) : null

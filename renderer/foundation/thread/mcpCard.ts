@@ -1,6 +1,7 @@
 /** The JSON that another program's tool answered, as a small card: one record, or a list of them. */
 import { parseUrl } from '#core/web.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translatePlural, translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import { isRecord } from '#core/records/open.ts'
@@ -196,7 +197,7 @@ export function humanizeKey(key: string): string {
     .replace(/[_.-]+/g, ' ')
     .trim()
     .toLowerCase()
-  return words.charAt(0).toUpperCase() + words.slice(1)
+  return capitalized(words)
 }
 
 export function cardValueText(value: McpCardValue): string {

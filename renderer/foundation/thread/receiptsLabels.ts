@@ -1,5 +1,6 @@
 /** What a step of the agent does, in a few words: the command, the verb and the file, the search. */
 import { formatDuration } from '#renderer/foundation/texts/formats.ts'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { EngineItem } from '#core/engine/conversation.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
@@ -103,7 +104,7 @@ export function humanizeToolName(name: string): string {
   if (name === 'agent') return translate('receipts.tool.agent')
   if (name === 'read') return translate('receipts.tool.read')
   if (name === 'read_file') return translate('receipts.tool.read_file')
-  return name.charAt(0).toUpperCase() + name.slice(1).replaceAll('_', ' ')
+  return capitalized(name).replaceAll('_', ' ')
 }
 
 const withValue = (head: string, value: string | undefined) =>

@@ -1,6 +1,7 @@
 /** Words about a pull request, and those that it begins with. */
 import type { GhPullRequestView } from '#core/pullRequests/single.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import type { IntegratePanelData } from './data.ts'
 import type { Work } from './facts.ts'
@@ -18,7 +19,7 @@ export function pullRequestTitleFromBranch(branch: string, conversation: string 
     .replace(kind, '')
     .replace(/[-_/\s]+/g, ' ')
     .trim()
-  return words ? words[0]!.toUpperCase() + words.slice(1) : name
+  return capitalized(words) || name
 }
 
 /** Where a pull request can go. */

@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
+import { capitalized } from '#renderer/foundation/texts/names.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Radio, RadioGroupRoot } from '#renderer/kit/choice/choiceParts.tsx'
 import type { VuzezGradient } from '#renderer/vuzez/look/colour.ts'
@@ -16,8 +17,6 @@ const swatch = ({ light, dark }: VuzezGradient) =>
     '--swatch-b': `light-dark(${light[1]}, ${dark[1]})`,
   }) as CSSProperties
 
-const nameOf = ({ id }: VuzezGradient) => id.charAt(0).toUpperCase() + id.slice(1)
-
 export const ProfileColorPicker = ({ selected, choices, onChoose }: ProfileColorPickerProps): ReactNode => (
   <div className={styles.trait}>
     <span>{translate('your_vuzez.color')}</span>
@@ -32,8 +31,8 @@ export const ProfileColorPicker = ({ selected, choices, onChoose }: ProfileColor
         <Radio
           key={one.id}
           value={one.id}
-          aria-label={nameOf(one)}
-          title={nameOf(one)}
+          aria-label={capitalized(one.id)}
+          title={capitalized(one.id)}
           className={styles.color}
           style={swatch(one)}
           data-vuzez-color={one.id}
