@@ -64,7 +64,7 @@ export function PickerRail({ view, hasAgents, includeHidden, onScope, onIncludeH
       {onConnect && (
         <button type="button" className={styles.place} data-ring="inside" data-model-connect="" onClick={onConnect}>
           <PlusIcon size={14} />
-          {translate('model.add_provider')}
+          <span className="cut">{translate('model.add_provider')}</span>
         </button>
       )}
     </div>
