@@ -20,8 +20,15 @@ test('nobody waits for an Engine to say again which models there are', async () 
     return (await routes[0]!.handle({} as never)).body
   }
   const mine = { id: 'mine', display_name: 'Mine', has_model_catalog: null, credentialState: 'no_auth' }
-  const answer = JSON.stringify({ providers: [mine], models: [{ id: 'small' }] })
-  const server = createServer((_, response) => response.end(answer)).listen(0, '127.0.0.1')
+  const locked = { ...mine, id: 'locked', credentialState: 'missing' }
+  const answers: Record<string, object> = {
+    '/v1/providers': { providers: [mine, locked] },
+    '/v1/config': { provider: 'locked', model: 'large' },
+    '/v1/providers/mine/models': { models: [{ id: 'small' }] },
+  }
+  const server = createServer(({ url }, response) => {
+    response.end(JSON.stringify(answers[url!.split('?')[0]!] ?? { models: [] }))
+  }).listen(0, '127.0.0.1')
   await once(server, 'listening')
   onTestFinished(() => void server.close().closeAllConnections())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -29,6 +36,10 @@ test('nobody waits for an Engine to say again which models there are', async () 
   expect(await ask(() => Promise.reject(new Error('No room')))).toMatchObject({ error: {} })
   expect(complaints).toEqual([expect.stringContaining('No room')])
   const told = await ask(async () => engine)
-  expect(told).toMatchObject({ runtimeProviders: [{ id: 'mine', models: ['small'] }] })
+  expect(told).toMatchObject({
+    runtimeProviders: [{ id: 'mine', models: ['small'] }],
+    // It tells its models only to who has a key; its owner has named one.
+    providers: [{ id: 'locked', models: ['large'] }],
+  })
   expect(await ask(() => new Promise(() => {}))).toEqual(told)
 })

@@ -55,11 +55,14 @@ export function createModels({ launch, folder, clock, log }: ModelsNeeds) {
   async function look() {
     try {
       const engine = await theMachine()
-      const list = await ask(engine, 'GET', '/v1/providers')
+      const [list, config] = await Promise.all(['providers', 'config'].map((name) => ask(engine, 'GET', `/v1/${name}`)))
+      const chosen = config?.status === 200 ? config.body : {}
       const all: EngineProvider[] = list?.status === 200 ? list.body.providers : []
       // Of a server of one's own nobody knows it before the first question.
       const listing = all.filter((one) => one.has_model_catalog !== false)
-      const rows = await Promise.all(listing.map((one) => rowOf(engine, one)))
+      const modelOf = ({ id }: EngineProvider): string | undefined =>
+        id === chosen.provider ? chosen.model : undefined
+      const rows = await Promise.all(listing.map((one) => rowOf(engine, one, modelOf(one))))
       const usable = rows.filter(({ models }) => models.length > 0)
       // The one that its settings name comes first.
       usable.sort((a, b) => Number(b.id === list?.body.current) - Number(a.id === list?.body.current))
@@ -71,13 +74,19 @@ export function createModels({ launch, folder, clock, log }: ModelsNeeds) {
     }
   }
 
-  async function rowOf(engine: Machine, { id, display_name, default_model, credentialState }: EngineProvider) {
+  /** `named`: the model that its settings name. A server of one's own lists none before it has a key. */
+  async function rowOf(
+    engine: Machine,
+    { id, display_name, default_model, credentialState }: EngineProvider,
+    named?: string,
+  ) {
     const answer = await ask(
       engine,
       'GET',
       `/v1/providers/${encodeURIComponent(id)}/models?limit=${mostModels}&published=true`,
     )
-    const models: EngineModel[] = answer?.status === 200 ? answer.body.models : []
+    const listed: EngineModel[] = answer?.status === 200 ? answer.body.models : []
+    const models = listed.length === 0 && named ? [{ id: named }] : listed
     return {
       ...{
         id,
@@ -125,7 +134,7 @@ export function createModels({ launch, folder, clock, log }: ModelsNeeds) {
   return { routes, stop }
 }
 
-const abilitiesOf = ({ facts, image_input, reasoning_effort_levels, capabilities }: EngineModel) => ({
+const abilitiesOf = ({ facts, image_input, reasoning_effort_levels, capabilities }: Partial<EngineModel>) => ({
   ...(facts?.name && { name: facts.name }),
   ...(image_input && { image_input }),
   ...(facts?.effective_context?.tokens && { context: facts.effective_context.tokens }),
