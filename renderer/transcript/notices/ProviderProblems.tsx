@@ -6,6 +6,7 @@ import { joinClasses } from '#renderer/foundation/page/joinClasses.ts'
 import { findSetupCommand } from '#renderer/foundation/page/setupCommands.ts'
 import { openSettings } from '#renderer/foundation/routes/navigation.ts'
 import { isFilled } from '#renderer/foundation/slots.ts'
+import { useConversationPart } from '#renderer/foundation/state/useConversation.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { WarningIcon } from '#renderer/kit/icons/icons.ts'
@@ -99,14 +100,18 @@ interface ProviderProblemRowProps extends News {
 export const ProviderProblemRow = memo(function ProviderProblemRow(props: ProviderProblemRowProps): ReactNode {
   const { trouble, detail, onRetry, newsId = null } = props
   useLocale()
+  const isInCloud = useConversationPart(({ meta }) => meta.kind === 'group') === true
   const retry = retryAction(onRetry, trouble === 'dropped' ? 'action.continue' : 'action.try_again')
   // Trying again won't help until something about key or account has changed.
-  const isTheirs = trouble === 'no_key' || trouble === 'key' || trouble === 'access'
-  const actions = isTheirs ? [...modelsAction(), ...retry] : [...retry, ...modelsAction()]
+  const isOfKey = trouble === 'no_key' || trouble === 'key'
+  const isTheirs = isOfKey || trouble === 'access'
+  // The keys of this computer are no use there.
+  const models = isInCloud ? [] : modelsAction()
+  const actions = isTheirs ? [...models, ...retry] : [...retry, ...models]
   return (
     <ProviderTrouble
       kind={trouble}
-      text={translate(PROVIDER_TROUBLE_KEYS[trouble])}
+      text={translate(isInCloud && isOfKey ? 'provider.no_cloud_key' : PROVIDER_TROUBLE_KEYS[trouble])}
       detail={detail}
       actions={actions}
       newsId={newsId}
