@@ -50,9 +50,10 @@ export async function signIn(page: Page, place: Place, name: string) {
   return (await ended).account
 }
 
-/** Somebody at an application of their own. */
-export async function colleague(name: string, platform: string, place = placeForTest()) {
-  const application = await startForTest(place, { environment: withPlatform(place, platform) })
+/** Somebody at an application of their own. `more` is what that needs besides the platform's address. */
+export async function colleague(name: string, platform: string, place = placeForTest(), more = {}) {
+  const environment = { ...withPlatform(place, platform), ...more }
+  const application = await startForTest(place, { environment })
   await signIn(application.page, place, name)
   return { ...windowOf(application.page), application }
 }

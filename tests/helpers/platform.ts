@@ -63,10 +63,15 @@ export async function startPlatformProgram({ settings }: { settings?: string } =
   }
 }
 
-/** Its sandbox is started with the same words. */
+/** Its sandbox is started with the same words. Another Engine only tells which models there are, and has other folders. */
 function isEngine(pid: number) {
   const command = commandOf(pid)
-  return command.includes(' app-server ') && !command.startsWith('bwrap ')
+  if (!command.includes(' app-server ') || command.startsWith('bwrap ')) return false
+  try {
+    return readFileSync(`/proc/${pid}/mountinfo`, 'utf8').includes('/computers/')
+  } catch {
+    return false
+  }
 }
 
 /** Ada's conversation, in which Ben may write too. Its computer is on. */

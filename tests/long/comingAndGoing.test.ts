@@ -83,26 +83,22 @@ test('who gives up on one computer and takes another has one session, there; who
 
 test('an invitation that leads nowhere says so, and gives back the file and the message that somebody writes', async () => {
   let ago = 8 * 24 * 3_600_000
-  const platform = await startPlatform({ clock: { ...systemClock, now: () => systemClock.now() - ago } })
-  onTestFinished(platform.stop)
+  const { url, stop } = await startPlatform({ clock: { ...systemClock, now: () => systemClock.now() - ago } })
+  onTestFinished(stop)
   const threads = '/v1/threads'
-  const before = await callerFor('Cleo', platform.url)
+  const before = await callerFor('Cleo', url)
   const { id } = await before('POST', threads, { title: 'Harbour' })
   const invite = async (ask: typeof before, name: string): Promise<string> =>
     (await ask('POST', `${threads}/${id}/people`, { email: `${name}@ridavuz.test`, role: 'member' })).link
   const old = await invite(before, 'ada')
   ago = 0
-  const cleo = await callerFor('Cleo', platform.url)
+  const cleo = await callerFor('Cleo', url)
   const [used, foreign] = [await invite(cleo, 'ben'), await invite(cleo, 'dora')]
-  await (await callerFor('Ben', platform.url))('POST', `/v1/invites/${used.split('/').at(-1)}/join`)
+  await (await callerFor('Ben', url))('POST', `/v1/invites/${used.split('/').at(-1)}/join`)
 
   const place = placeForTest()
   writeFileSync(join(place.folder, 'notes.md'), 'notes\n')
-  const { application, page, button, composer, draft, trust, talk, reload } = await colleague(
-    'Ada',
-    platform.url,
-    place,
-  )
+  const { application, page, button, composer, draft, trust, talk, reload } = await colleague('Ada', url, place)
   await trust()
   await talk('list')
   await composer.fill('Half a word')

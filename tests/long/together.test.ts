@@ -1,15 +1,17 @@
 /** Two people in one session on a cloud computer, each with an application of their own. */
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { callerFor } from '#platform/testing/person.ts'
 import { colleague } from '../helpers/account.ts'
 import { cloudOf } from '../helpers/cloud.ts'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
-import { until } from '../helpers/processes.ts'
+import { startPlatformProgram } from '../helpers/platform.ts'
+import { killIfThere, until } from '../helpers/processes.ts'
 import type { MainWindow } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, pick, say } from '../stories/steps.ts'
+import { choose, chooseModel, pick, say } from '../stories/steps.ts'
 
 const tests = 'call exec_shell {"command":"npm test"}'
 const within = 'hour >= from && hour < until'
@@ -130,6 +132,55 @@ test('two people mend a bug on a cloud computer, and each sees who is there, who
   await ada.talk('Only between us')
   expect([await ben.draft(), await said(ben, 'Ben')]).toEqual(['I was just about', left])
   for (const { application } of both) expect(await application.quit()).toBe(0)
+}, 400_000)
+
+test('when the computer of three people is killed, its owner is asked for the key again, and the next message works', async () => {
+  const place = placeForTest()
+  const home = place.environment['RIDAVUZ_HOME']!
+  const plays = { 'Take your time': 'pace 300\nlong 200', 'has one': 'say It has.' }
+  const service = await startModelService({ key: 'a-key', plays })
+  onTestFinished(service.end)
+  nameInSettings(home, service, ['chat'], { needsKey: true })
+  const platform = await startPlatformProgram({ settings: join(home, 'config.toml') })
+  onTestFinished(platform.end)
+  const sitDown = (name: string, at = placeForTest()) => colleague(name, platform.url, at, platform.environment)
+  const [ada, ben, cleo] = [await sitDown('Ada', place), await sitDown('Ben'), await sitDown('Cleo')]
+  const giveKey = async () => {
+    await ada.composer.press('Enter')
+    await ada.page.locator('[data-cloud-key-field]').fill('a-key')
+    await ada.page.keyboard.press('Enter')
+  }
+  await ada.trust()
+  await ada.page.locator('[data-where]').click()
+  await ada.page.locator('[data-where-choice^="cloud:"]').click()
+  await chooseModel(ada, 'stand-in')
+  await ada.composer.fill('Hello')
+  await giveKey()
+  await ada.transcript.getByText('I heard').waitFor()
+  await ada.page.locator('[data-invite-open]').click()
+  for (const name of ['ben', 'cleo']) {
+    await ada.page.locator('[data-invite-email]').fill(`${name}@ridavuz.test`)
+    await ada.page.locator('[data-invite-send]').click()
+    await ada.button('Invite someone else').click()
+  }
+  await ada.page.keyboard.press('Escape')
+  for (const { page, button, transcript } of [ben, cleo]) {
+    await page.evaluate(() => dispatchEvent(new Event('focus')))
+    await button(/^Join/).click()
+    await transcript.getByText('I heard').waitFor()
+  }
+
+  await ben.send('Take your time')
+  await cleo.transcript.getByText('word3').waitFor()
+  killIfThere(await platform.computer())
+  for (const { transcript } of [ada, ben, cleo]) await transcript.getByText('This reply stopped early.').waitFor()
+  await ben.send('And now?')
+  await cleo.transcript.getByText('The cloud computer has no API key for this provider.').waitFor()
+  await ada.composer.fill('Now it has one')
+  await giveKey()
+  await cleo.transcript.getByText('It has.').waitFor()
+  await ben.talk('Thank you')
+  for (const { application } of [ada, ben, cleo]) expect(await application.quit()).toBe(0)
 }, 400_000)
 
 test('by keyboard alone somebody is invited, joins, gets another role and leaves', async () => {

@@ -12,16 +12,7 @@ import { focusComes, keyboard } from '../helpers/hands.ts'
 import { type MainWindow, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, sitDown } from './steps.ts'
-
-async function chooseModel({ page }: MainWindow, words: string, within = '') {
-  await page.locator(`${within} [data-model-chip]`).click()
-  const field = page.getByPlaceholder('Find a model')
-  await field.fill(words)
-  await page.getByRole('option').first().waitFor()
-  await field.press('Enter')
-  await field.waitFor({ state: 'detached' })
-}
+import { choose, chooseModel, sitDown } from './steps.ts'
 
 const where = (window: MainWindow) => window.page.locator('[data-where]')
 

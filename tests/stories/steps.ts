@@ -68,6 +68,16 @@ export async function pick(button: Locator, name: string) {
   await page.keyboard.press('Enter')
 }
 
+/** For the next conversation, or the one that is open. `within`: on a page that has a field of its own. */
+export async function chooseModel({ page }: MainWindow, words: string, within = '') {
+  await page.locator(`${within} [data-model-chip]`).click()
+  const field = page.getByPlaceholder('Find a model')
+  await field.fill(words)
+  await page.getByRole('option').first().waitFor()
+  await field.press('Enter')
+  await field.waitFor({ state: 'detached' })
+}
+
 /** How wide each image of the draft is, once the browser has read it. */
 export const imageWidths = ({ page }: MainWindow) =>
   page
