@@ -57,7 +57,10 @@ test('two people write while platform and cloud computer are killed: each messag
   const home = placeForTest().environment['RIDAVUZ_HOME']!
   nameInSettings(home, service, ['chat'])
   const platform = await startPlatformProgram({ settings: join(home, 'config.toml') })
-  onTestFinished(platform.end)
+  onTestFinished(async ({ task }) => {
+    await platform.end()
+    if (task.result?.state === 'fail') console.error(platform.output())
+  })
   await shareConversation(platform, 'Harbour')
   const ada = await sitDown('Ada', platform, 'Harbour')
   const ben = await sitDown('Ben', platform, 'Harbour')
