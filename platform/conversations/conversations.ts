@@ -52,6 +52,10 @@ const atOnce = 500
 const largestPart = 8_000_000
 const columns = 'id, title, preview, updated_at, archived_at, revision, computer, project'
 
+/** An entry as it goes out, after the one that was `told` before it. */
+const envelopeOf = (cursor: number, told: number, json: string) =>
+  `{"cursor":${cursor},"previous_cursor":${told || null},${json.slice(1)}`
+
 export const authorOf = ({ id, name }: Person) => ({ id, name })
 
 export function createConversations({ store, people, clock }: { store: Store; people: People; clock: Clock }) {
@@ -172,21 +176,22 @@ export function createConversations({ store, people, clock }: { store: Store; pe
         })
       })
     },
-    /** What came after `since`, as much as fits into one answer. */
-    record(id: string, since: number): { envelopes: object[]; more: boolean } {
-      const envelopes: object[] = []
+    /** What came after `since`, as much as fits into one answer. It is text already, and there can be a lot of it. */
+    record(id: string, since: number): string {
+      const envelopes: string[] = []
+      const answer = (more: boolean) => `{"envelopes":[${envelopes.join()}],"more":${more}}`
       let [told, size] = [since, 0]
       while (size < largestPart) {
         const entries = after(id, told)
         for (const { cursor, json } of entries) {
-          envelopes.push({ cursor, previous_cursor: told || null, ...JSON.parse(json) })
+          envelopes.push(envelopeOf(cursor, told, json))
           told = cursor
           size += json.length
           if (size >= largestPart) break
         }
-        if (entries.length < atOnce && size < largestPart) return { envelopes, more: false }
+        if (entries.length < atOnce && size < largestPart) return answer(false)
       }
-      return { envelopes, more: true }
+      return answer(true)
     },
     /**
      * Sends what came after `since`, then what comes, until the reader leaves or has to. Each names the one that was sent
@@ -220,7 +225,7 @@ export function createConversations({ store, people, clock }: { store: Store; pe
           }
           const entries = after(id, told)
           for (const { cursor, json } of entries) {
-            await send('envelope', `{"cursor":${cursor},"previous_cursor":${told || null},${json.slice(1)}`)
+            await send('envelope', envelopeOf(cursor, told, json))
             told = cursor
             if (signal.aborted) return
           }

@@ -208,8 +208,10 @@ export function conversationRoutes({
       path: '/v1/threads/{id}/envelopes',
       handle: within(({ person, query, signal }, { id }) => {
         const since = Number(query.get('since_seq')) || 0
-        if (query.get('stream') !== '1') return ok(conversations.record(id, since))
-        return { status: 200, stream: (send) => conversations.follow(id, person, since, signal, send) }
+        if (query.get('stream') === '1')
+          return { status: 200, stream: (send) => conversations.follow(id, person, since, signal, send) }
+        const headers = { 'content-type': 'application/json; charset=utf-8' }
+        return { status: 200, headers, body: conversations.record(id, since) }
       }),
     },
     {
