@@ -108,7 +108,7 @@ async function startCopy(release: string, change?: Partial<Release>) {
 
 /** The row in the settings. */
 async function updatesOn(page: Page) {
-  await page.evaluate(() => void (location.hash = '#/settings/application?row=updates'))
+  await windowOf(page).go('#/settings/application?row=updates')
   const row = page.locator('[data-setting="updates"]')
   return {
     press: (name: string) => pointer.press(row.getByRole('button', { name })),

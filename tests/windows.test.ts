@@ -7,20 +7,13 @@ import { type Application, engineRecords } from './helpers/application.ts'
 import { placeForTest, startForTest } from './helpers/forTest.ts'
 import type { Place } from './helpers/place.ts'
 import { until } from './helpers/processes.ts'
-import { windowOf } from './helpers/window.ts'
+import { placeOf, windowOf } from './helpers/window.ts'
 
 /** The folder that a window shows, and where it stands. */
 async function look(page: Page) {
   await windowOf(page).ready()
   const asked = page.getByRole('group', { name: 'May I work in this folder?' })
-  const browser = await page.context().newCDPSession(page)
-  const { windowId, bounds } = await browser.send('Browser.getWindowForTarget')
-  const { left, top, width, height } = bounds
-  return {
-    folder: (await asked.getByTitle(/^\//).textContent())!,
-    bounds: { left, top, width, height },
-    move: (to: typeof bounds) => browser.send('Browser.setWindowBounds', { windowId, bounds: to }),
-  }
+  return { page, folder: (await asked.getByTitle(/^\//).textContent())!, bounds: await placeOf(page) }
 }
 
 const lookAtAll = async ({ pages }: Application, count: number) => {
@@ -52,7 +45,7 @@ test('windows come back where they were, and a second start hands over what it w
     [place.folder, { left: 60, top: 70, width: 900, height: 600 }],
     [other.folder, { left: 300, top: 130, width: 800, height: 640 }],
   ])
-  for (const { folder, move } of await lookAtAll(second, 2)) await move(places.get(folder)!)
+  for (const { page, folder } of await lookAtAll(second, 2)) await placeOf(page, places.get(folder)!)
   await expect.poll(() => keptBounds(place)).toEqual(places)
   expect(await second.quit()).toBe(0)
 

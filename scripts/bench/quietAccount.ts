@@ -33,7 +33,7 @@ export async function measureQuietAccount(display: string): Promise<Figure[]> {
     /** Opens a page, and waits until it has asked for this. */
     async function open(hash: string, path: string, press = async () => {}) {
       const before = asked().length
-      await page.evaluate((hash) => void (location.hash = hash), hash)
+      await window.go(hash)
       await press()
       await until(`${hash} asks for ${path}`, () => asked().slice(before).join(' ').includes(path))
     }

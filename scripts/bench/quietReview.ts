@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { startApplication } from '#tests/helpers/application.ts'
 import { makePlace } from '#tests/helpers/place.ts'
-import { windowOf } from '#tests/helpers/window.ts'
+import { minimize, windowOf } from '#tests/helpers/window.ts'
 import type { Figure } from './figure.ts'
 import { installCounter } from './idle.ts'
 import { makeRepository } from './review.ts'
@@ -30,9 +30,7 @@ export async function measureQuietReview(display: string): Promise<Figure[]> {
     const inSight = await startedIn(60_000)
     if (inSight === 0) throw new Error('The counter has missed what the review starts')
 
-    const session = await context.newCDPSession(page)
-    const { windowId } = await session.send('Browser.getWindowForTarget')
-    await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+    await minimize(page)
     // While the driver is there, a page believes that it has the focus.
     await context.browser()!.close()
     const hidden = await startedIn(30_000)

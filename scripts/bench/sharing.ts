@@ -17,7 +17,7 @@ import { startApplication } from '#tests/helpers/application.ts'
 import { makePlace, type Place } from '#tests/helpers/place.ts'
 import { shareConversation, startPlatformProgram } from '#tests/helpers/platform.ts'
 import { until } from '#tests/helpers/processes.ts'
-import { type MainWindow, windowOf } from '#tests/helpers/window.ts'
+import { type MainWindow, placeOf, windowOf } from '#tests/helpers/window.ts'
 import { hostOverHttp } from '#tests/proxy/hostOverHttp.ts'
 import { memoryOf } from './application.ts'
 import { type Figure, median } from './figure.ts'
@@ -76,10 +76,7 @@ export async function measureSharedMessage(display: string): Promise<Figure[]> {
 /** Some of each shows: the browser draws nothing in a window that is wholly covered. */
 async function spread(windows: MainWindow[]) {
   for (const [at, { page }] of windows.entries()) {
-    const browser = await page.context().newCDPSession(page)
-    const { windowId } = await browser.send('Browser.getWindowForTarget')
-    const bounds = { left: at * 110, top: 30, width: 1100, height: 860 }
-    await browser.send('Browser.setWindowBounds', { windowId, bounds })
+    await placeOf(page, { left: at * 110, top: 30, width: 1100, height: 860 })
     await page.bringToFront()
   }
 }

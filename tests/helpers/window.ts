@@ -86,6 +86,8 @@ export function windowOf(page: Page) {
       await session(title).click()
       await transcript.waitFor()
     },
+    /** To a page by its address, which begins with "#/". */
+    go: (hash: string) => page.evaluate((hash) => void (location.hash = hash), hash),
     /** As the application does it: what was written is kept before. Playwright's way counts as closing the window. */
     async reload() {
       const arrived = page.waitForEvent('load')
@@ -96,3 +98,19 @@ export function windowOf(page: Page) {
 }
 
 const isPerson = (row: string) => row.startsWith('person:')
+
+/** Where a window stands on the screen, after it was moved if that is asked for. */
+export async function placeOf(page: Page, to?: { left: number; top: number; width: number; height: number }) {
+  const browser = await page.context().newCDPSession(page)
+  const { windowId } = await browser.send('Browser.getWindowForTarget')
+  if (to) await browser.send('Browser.setWindowBounds', { windowId, bounds: to })
+  const { left, top, width, height } = (await browser.send('Browser.getWindowBounds', { windowId })).bounds
+  return { left, top, width, height }
+}
+
+/** Or brings it back. */
+export async function minimize(page: Page, windowState: 'minimized' | 'normal' = 'minimized') {
+  const browser = await page.context().newCDPSession(page)
+  const { windowId } = await browser.send('Browser.getWindowForTarget')
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}

@@ -1,5 +1,4 @@
 /** What belongs to an account, seen from several windows and computers, and by several people. */
-import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import type { PageGlobals } from '#core/bridge/hostApi.ts'
 import { type PlatformOptions, startPlatform } from '#platform/platform.ts'
@@ -10,8 +9,8 @@ import { reachesDocumentation } from '../helpers/connectors.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
-import { lastRow, placeOf } from '../stories/steps.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
+import { lastRow } from '../stories/steps.ts'
 
 async function platformForTest(options: PlatformOptions = {}) {
   const platform = await startPlatform(options)
@@ -19,14 +18,12 @@ async function platformForTest(options: PlatformOptions = {}) {
   return platform
 }
 
-const go = (page: Page, hash: string) => page.evaluate((hash) => void (location.hash = hash), hash)
-
 test('two windows change what a project asks of its agent while that works: neither text goes unseen, and the next turn follows the last', async () => {
   const { url } = await (await testCloud()).start()
   const ada = await callerFor('Ada', url)
   const { project } = await ada('POST', '/api/projects', { name: 'Harbour', instructions: 'Measure.' })
   const first = await colleague('Ada', url)
-  await go(first.page, `#/projects/${project.id}`)
+  await first.go(`#/projects/${project.id}`)
   const message = first.page.getByPlaceholder('What would you like to get done in Harbour?')
   await message.fill('approve the tide')
   await message.press('Enter')
@@ -37,7 +34,7 @@ test('two windows change what a project asks of its agent while that works: neit
   await placeOf(first.page, { left: 0, top: 0, width: 1100, height: 860 })
   await placeOf(second.page, { left: 330, top: 0, width: 1100, height: 860 })
   const field = ({ page }: typeof second) => page.getByRole('textbox', { name: 'Instructions' })
-  for (const window of [first, second]) await go(window.page, `#/projects/${project.id}`)
+  for (const window of [first, second]) await window.go(`#/projects/${project.id}`)
   await first.button('Edit instructions').click()
   await second.button('Edit instructions').waitFor()
   await field(first).fill('Measure once.')
@@ -71,7 +68,7 @@ test('two hearts given in the same moment both count, and who is sent away with 
   const people = [jonas, yuki]
   const heart = ({ page }: typeof yuki) =>
     page.locator(`[data-room-message="${root}"]`).getByRole('button', { name: 'Heart' })
-  for (const { page } of people) await go(page, `#/projects/${project.id}?thread=${root}`)
+  for (const { go } of people) await go(`#/projects/${project.id}?thread=${root}`)
   const hearts = await Promise.all(people.map((one) => heart(one).elementHandle()))
   await Promise.all(hearts.map((one) => one!.evaluate((button) => (button as HTMLElement).click())))
   for (const one of people) {
@@ -105,8 +102,8 @@ test('what is saved, tested and removed in an account on one computer is so on t
   const here = await colleague('Ada', url)
   const there = await colleague('Ada', url)
   const saved = ({ page }: typeof here) => page.getByRole('region', { name: 'Saved' }).getByText('Notepad')
-  for (const { page, button } of [here, there]) {
-    await go(page, '#/customize/plugins')
+  for (const { go, button } of [here, there]) {
+    await go('#/customize/plugins')
     await button('Account').click()
     await button('Save to account: Notepad').waitFor()
   }

@@ -11,9 +11,9 @@ import { cloudOf, testCloud } from '../helpers/cloud.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard, pointer } from '../helpers/hands.ts'
 import { commandOf, until } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { minimize, windowOf } from '../helpers/window.ts'
 import { startProxy } from '../proxy/proxy.ts'
-import { choose, minimize, openProject } from '../stories/steps.ts'
+import { choose, openProject } from '../stories/steps.ts'
 
 test('who gives up on one computer and takes another has one session, there; who puts the window away is answered', async () => {
   const place = placeForTest()

@@ -6,6 +6,7 @@ import type { Application } from '../helpers/application.ts'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
+import { windowOf } from '../helpers/window.ts'
 
 type Code = 'uk' | 'ja' | 'de'
 type Texts = Readonly<Record<string, string>>
@@ -80,7 +81,7 @@ async function expectAll(application: Application, code: Code) {
 }
 
 async function chooseLanguage(page: Page, language: string) {
-  await page.evaluate("location.hash = '#/settings/appearance?row=language'")
+  await windowOf(page).go('#/settings/appearance?row=language')
   await page.locator('[data-setting="language"]').getByRole('combobox').click()
   await page.locator(`[data-option="${language}"]`).click()
   await page.keyboard.press('Escape')

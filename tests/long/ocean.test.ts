@@ -53,7 +53,7 @@ test('whatever the water tells, each text above it can be read, by day and by ni
   await look('breath')
   expect(faint).toEqual([])
 
-  await page.evaluate(() => void (location.hash = '#/settings/appearance?row=ocean_life'))
+  await window.go('#/settings/appearance?row=ocean_life')
   await page.getByText('This needs a graphics card').waitFor()
 }, 300_000)
 

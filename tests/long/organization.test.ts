@@ -52,10 +52,9 @@ test('among 500 projects, 2,000 people and 10,000 entries no key or press waits,
   onTestFinished(platform.stop)
   const place = placeForTest()
   const application = await startForTest(place, { environment: withPlatform(place, platform.url) })
-  const { page, button, ready } = windowOf(application.page)
+  const { page, button, ready, go } = windowOf(application.page)
   await ready()
   await signIn(page, place, 'Ada')
-  const to = (hash: string) => page.evaluate((hash) => void (location.hash = hash), hash)
   /** What the page does for each key or press until the next picture, or the one that shows what it asks for. */
   const works: Record<string, number[]> = { projects: [], people: [], log: [] }
   const measure = async (room: string, selector: string, act: () => Promise<void>) =>
@@ -67,7 +66,7 @@ test('among 500 projects, 2,000 people and 10,000 entries no key or press waits,
     await measure(room, selector, () => page.mouse.click(box.x + box.width / 2, box.y + box.height / 2))
   }
 
-  await to('#/projects')
+  await go('#/projects')
   const projects = page.locator('[data-account-projects] li')
   await expect.poll(() => projects.count()).toBe(500)
   await page.locator('[data-projects-filter] input').click()
@@ -77,7 +76,7 @@ test('among 500 projects, 2,000 people and 10,000 entries no key or press waits,
   for (const _ of 'project 497') await press('projects', 'Backspace')
   await expect.poll(() => projects.count()).toBe(500)
 
-  await to('#/settings/org-members')
+  await go('#/settings/org-members')
   await page.getByText('2,000 members').waitFor()
   await page.locator('[data-org-member]').first().focus()
   for (let pages = 0; pages < 20; pages++) await press('people', 'PageDown')
@@ -86,7 +85,7 @@ test('among 500 projects, 2,000 people and 10,000 entries no key or press waits,
   await click('people', 'More for Person 999', '[role="menu"]')
   await press('people', 'Escape')
 
-  await to('#/settings/org-audit')
+  await go('#/settings/org-audit')
   await page.locator('[data-org-audit]').first().waitFor()
   const box = page.getByRole('searchbox', { name: 'Find an entry' })
   await click('log', 'Export CSV')
@@ -139,7 +138,7 @@ test('a connector that the organization forbids is offered to nobody, and gone w
 
   const connectors = page.locator('[data-account-connector]')
   async function toConnectors() {
-    await page.evaluate(() => void (location.hash = '#/customize/connectors'))
+    await window.go('#/customize/connectors')
     await button('Account').click()
   }
   await toConnectors()

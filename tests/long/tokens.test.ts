@@ -13,10 +13,10 @@ import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard, pointer } from '../helpers/hands.ts'
 import { startKeyring } from '../helpers/keyring.ts'
 import { commandOf } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, lastRow, pick, placeOf, say } from '../stories/steps.ts'
+import { choose, lastRow, pick, say } from '../stories/steps.ts'
 
 const token = 'the-token-of-ann'
 const connector = (page: Page, name: string) => page.locator(`[data-connector="${name}"]`)

@@ -21,7 +21,7 @@ test('a plugin saved and a connector tested on one computer show on the other, u
   const { page, button, ...window } = windowOf(application.page)
   await window.ready()
   expect((await signIn(page, place, 'Ada')).person).toMatchObject({ org: 'Northlight' })
-  await page.evaluate(() => void (location.hash = '#/customize/plugins'))
+  await window.go('#/customize/plugins')
   await button('Account').click()
   await page.getByRole('region', { name: 'Saved' }).getByText('Tables', { exact: true }).waitFor()
   await button('Save to account: Notepad').click()
@@ -37,7 +37,7 @@ test('a plugin saved and a connector tested on one computer show on the other, u
   await page.keyboard.press('Escape')
 
   // Two who run the organization change the connectors at the same moment.
-  await page.evaluate(() => void (location.hash = '#/settings/org-policies'))
+  await window.go('#/settings/org-policies')
   await page.getByRole('switch', { name: 'Only approved connectors' }).click()
   const exa = page.getByRole('checkbox', { name: 'Exa', exact: true })
   await exa.click()
@@ -51,7 +51,7 @@ test('a plugin saved and a connector tested on one computer show on the other, u
   await exa.click()
   await button('Save').click()
   await page.getByText('Only Linear and Exa · None outside the catalog').waitFor()
-  await page.evaluate(() => void (location.hash = '#/customize/connectors'))
+  await window.go('#/customize/connectors')
   await page.getByText('Stripe', { exact: true }).waitFor({ state: 'detached' })
   await page.getByText('Off', { exact: true }).waitFor()
   expect(await application.quit()).toBe(0)

@@ -7,9 +7,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { listen } from '../helpers/ears.ts'
 import { pictureFile, placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard, pointer } from '../helpers/hands.ts'
+import { placeOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { lastRow, placeOf, say, sitDown } from './steps.ts'
+import { lastRow, say, sitDown } from './steps.ts'
 
 const edit = (path: string, old_text: string, new_text: string) =>
   `call edit_file ${JSON.stringify({ path, old_text, new_text })}`

@@ -3,10 +3,9 @@ import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { startListener } from '../helpers/listener.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf } from './steps.ts'
 
 /** Tries all ways out, and says in its heading what came of them. */
 const pageOf = (at: string) => `<!doctype html><html><head><title>Chart</title>

@@ -7,9 +7,10 @@ import { runtimeFolder } from '#engine/store/folder.ts'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { commandOf } from '../helpers/processes.ts'
+import { placeOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, placeOf, sitDown } from './steps.ts'
+import { choose, sitDown } from './steps.ts'
 
 const marketplace = fileURLToPath(new URL('../../marketplace', import.meta.url))
 const tool = 'mcp_plugin-6-tables-files_show_table'

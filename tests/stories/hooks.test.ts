@@ -8,9 +8,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { commandOf } from '../helpers/processes.ts'
+import { placeOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, lastRow, placeOf, say, sitDown } from './steps.ts'
+import { choose, lastRow, say, sitDown } from './steps.ts'
 
 const settings = `
 [[hooks]]

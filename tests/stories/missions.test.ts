@@ -9,10 +9,10 @@ import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { killPage } from '../helpers/killedPage.ts'
 import { hearNotices } from '../helpers/notices.ts'
-import type { MainWindow } from '../helpers/window.ts'
+import { type MainWindow, minimize, placeOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { goTo, minimize, placeOf, say, sitDown } from './steps.ts'
+import { goTo, say, sitDown } from './steps.ts'
 
 const call = (name: string, input: object) => `call ${name} ${JSON.stringify(input)}`
 const script = (...parts: string[]) => [...parts, 'say So it is.'].join('\nthen\n')

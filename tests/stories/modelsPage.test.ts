@@ -65,9 +65,7 @@ test('a refused key is replaced where its card leads, and the page chooses, refr
   await page.keyboard.press('Control+N')
   await expect.poll(() => page.locator('[data-model-chip]').textContent()).toBe('GPT-5 mini')
 
-  await page.evaluate(() => {
-    location.hash = '#/settings/models'
-  })
+  await window.go('#/settings/models')
   await provider.hover()
   await provider.getByRole('button', { name: /^Disconnect / }).click()
   await provider.getByRole('button', { name: 'Disconnect', exact: true }).click()

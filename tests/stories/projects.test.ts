@@ -7,8 +7,8 @@ import { expect, test } from 'vitest'
 import type { Engine } from '../helpers/engine.ts'
 import { startForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
-import type { MainWindow } from '../helpers/window.ts'
-import { placeOf, sitDown } from './steps.ts'
+import { type MainWindow, placeOf } from '../helpers/window.ts'
+import { sitDown } from './steps.ts'
 
 /** In a new conversation, to its end. */
 async function ask(engine: Engine, folder: string, words: string) {

@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { focusComes, keyboard } from '../helpers/hands.ts'
-import { type MainWindow, windowOf } from '../helpers/window.ts'
+import { type MainWindow, placeOf, windowOf } from '../helpers/window.ts'
 import { sitDownAtRepository, wayHomeOf } from './repository.ts'
-import { openProject, placeOf } from './steps.ts'
+import { openProject } from './steps.ts'
 
 const heading = (page: Page) => page.getByRole('heading', { name: 'Pull requests', exact: true })
 const titles = (page: Page) =>

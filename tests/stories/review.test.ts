@@ -4,8 +4,8 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { placeForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
-import { type MainWindow, windowOf } from '../helpers/window.ts'
-import { goTo, openProject, placeOf, say, sitDown } from './steps.ts'
+import { type MainWindow, placeOf, windowOf } from '../helpers/window.ts'
+import { goTo, openProject, say, sitDown } from './steps.ts'
 
 const review = (page: Page) => page.getByRole('region', { name: 'Review' })
 

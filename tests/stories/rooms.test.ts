@@ -4,6 +4,7 @@ import type { Locator, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { addToolServer } from '../helpers/connectors.ts'
 import { keyboard } from '../helpers/hands.ts'
+import { windowOf } from '../helpers/window.ts'
 import { sitDownAtRepository } from './repository.ts'
 import { choose, say, sitDown } from './steps.ts'
 
@@ -49,7 +50,7 @@ const waysIn = (page: Page) => ({
   key: (key: string) => () => page.keyboard.press(key),
   command: (words: string) => () => choose(page, 'Control+K', words),
   press: (name: string | RegExp) => () => keyboard.press(page.getByRole('button', { name }).first()),
-  to: (hash: string) => () => page.evaluate((hash) => void (location.hash = hash), hash),
+  to: (hash: string) => () => windowOf(page).go(hash),
   title: (name: string) => page.getByRole('heading', { name, exact: true }).first(),
 })
 

@@ -7,10 +7,9 @@ import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { until } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf } from './steps.ts'
 
 /** A conversation with `file` open beside it. The agent does what `play` tells it, and may do everything. */
 async function sitBeside(file: string, text: string, mode: number) {

@@ -7,10 +7,9 @@ import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { commandOf, until } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf } from './steps.ts'
 
 const form = `<title>Order</title><style>* { position: absolute; margin: 0 }</style>
   <form action="/done"><input name="name" autofocus style="top: 10px; width: 200px">

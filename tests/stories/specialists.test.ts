@@ -26,7 +26,7 @@ async function select(page: Page, name: string, option: string) {
   await page.keyboard.press('Enter')
 }
 
-const openCrew = (page: Page) => page.evaluate("location.hash = '#/customize/ossels'")
+const openCrew = (page: Page) => windowOf(page).go('#/customize/ossels')
 
 /** The window on a folder, among those that came back. */
 const windowOn = ({ pages }: Application, folder: string) =>

@@ -87,22 +87,6 @@ export const imageWidths = ({ page }: MainWindow) =>
 
 export const lastRow = async (window: MainWindow) => (await window.rows()).at(-1) ?? ''
 
-/** Where a window stands on the screen, after it was moved if that is asked for. */
-export async function placeOf(page: Page, to?: { left: number; top: number; width: number; height: number }) {
-  const browser = await page.context().newCDPSession(page)
-  const { windowId } = await browser.send('Browser.getWindowForTarget')
-  if (to) await browser.send('Browser.setWindowBounds', { windowId, bounds: to })
-  const { left, top, width, height } = (await browser.send('Browser.getWindowBounds', { windowId })).bounds
-  return { left, top, width, height }
-}
-
-/** Or brings it back. */
-export async function minimize(page: Page, windowState: 'minimized' | 'normal' = 'minimized') {
-  const browser = await page.context().newCDPSession(page)
-  const { windowId } = await browser.send('Browser.getWindowForTarget')
-  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-}
-
 /** The Vuzez's profile, beside the page. */
 export async function openAbout(page: Page) {
   await choose(page, 'Control+K', 'about vuzez', 'About Vuzez')

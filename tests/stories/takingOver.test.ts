@@ -14,10 +14,10 @@ import { focusComes, keyboard } from '../helpers/hands.ts'
 import { startKeyring } from '../helpers/keyring.ts'
 import { filesWith, type Place } from '../helpers/place.ts'
 import { commandOf } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { choose, pick, placeOf, say } from './steps.ts'
+import { choose, pick, say } from './steps.ts'
 
 const password = 'correct-horse-battery'
 

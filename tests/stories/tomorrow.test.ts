@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startForTest } from '../helpers/forTest.ts'
 import { bothHands, focusComes, keyboard } from '../helpers/hands.ts'
-import { windowOf } from '../helpers/window.ts'
-import { imageWidths, lastRow, placeOf, say, sitDown } from './steps.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
+import { imageWidths, lastRow, say, sitDown } from './steps.ts'
 
 test.each(bothHands)('who quits in the middle of a draft finds everything again, $name', async (hands) => {
   const { application, window, place } = await sitDown(hands)

@@ -5,10 +5,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { startListener } from '../helpers/listener.ts'
 import { killIfThere } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf } from './steps.ts'
 
 const server = fileURLToPath(
   new URL('../../node_modules/@modelcontextprotocol/server-basic-vanillajs/dist/index.js', import.meta.url),

@@ -5,9 +5,9 @@ import { sitDown } from '../failures/steps.ts'
 import { startEngine } from '../helpers/engine.ts'
 import { placeForTest } from '../helpers/forTest.ts'
 import { pointer } from '../helpers/hands.ts'
-import { type MainWindow, windowOf } from '../helpers/window.ts'
+import { type MainWindow, placeOf, windowOf } from '../helpers/window.ts'
 import { startProxy } from '../proxy/proxy.ts'
-import { goTo, openProject, placeOf, say } from './steps.ts'
+import { goTo, openProject, say } from './steps.ts'
 
 function reviewOf({ page }: MainWindow) {
   const pane = page.getByRole('region', { name: 'Review' })

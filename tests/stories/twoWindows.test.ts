@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { bothHands } from '../helpers/hands.ts'
 import { onThisMachine } from '#tests/helpers/processes.ts'
-import { type MainWindow, windowOf } from '../helpers/window.ts'
-import { goTo, lastRow, openProject, placeOf, say, sitDown } from './steps.ts'
+import { type MainWindow, placeOf, windowOf } from '../helpers/window.ts'
+import { goTo, lastRow, openProject, say, sitDown } from './steps.ts'
 
 /** All that a window says of the conversation. */
 async function look(window: MainWindow) {

@@ -8,10 +8,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { placeForTest, startForTest } from '../helpers/forTest.ts'
 import { focusComes, keyboard } from '../helpers/hands.ts'
 import { until } from '../helpers/processes.ts'
-import { windowOf } from '../helpers/window.ts'
+import { placeOf, windowOf } from '../helpers/window.ts'
 import { startModelService } from '../modelService/service.ts'
 import { nameInSettings } from '../modelService/settings.ts'
-import { placeOf, say, sitDown } from './steps.ts'
+import { say, sitDown } from './steps.ts'
 
 const lines = Array.from({ length: 200 }, (_, at) => `// ${at + 1}`)
 const reply = [...lines.slice(0, 60), 'The greeting is in `src/greet.ts:120`.', ...lines.slice(0, 60)].join('\\n\\n')
