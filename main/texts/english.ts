@@ -7,7 +7,6 @@ export const HOST_CATALOG = {
   'action.cancel': 'Cancel',
   'action.close': 'Close',
   'action.copy': 'Copy',
-  'action.ok': 'OK',
   'action.quit': 'Quit',
   'action.try_again': 'Try again',
   'actions.report_bug': 'Report a bug',
@@ -49,9 +48,6 @@ export const HOST_CATALOG = {
   'diagnostics.wait': 'Wait',
   'diagnostics.window_gone': 'This window stopped unexpectedly.',
   'diagnostics.window_gone_detail': 'Your sessions are safe. Reload to keep working.',
-  'duration.h_m': '{h} h {m} min',
-  'duration.m_s': '{m} min {s} s',
-  'duration.s': '{s} s',
   'engine.another_ridavuz_is_running':
     'Another Ridavuz is already running, in a window or a terminal. Quit it, then retry.',
   'engine.another_ridavuz_is_working_in_this_folder':

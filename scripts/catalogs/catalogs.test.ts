@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { BROWSER_TOOLS } from '#core/records/browserTools.ts'
 import { shellWords, type Word } from '#desktop/words/words.ts'
@@ -71,6 +71,22 @@ test('a text whose English has changed is open until it is translated anew, in a
 
 test('host and pages say the same in English, so that one translation serves both', () => {
   expect(Object.entries(HOST_CATALOG).filter(([key, text]) => english[key] !== text)).toEqual([])
+})
+
+test('every text is asked for, as far as keys are written out', () => {
+  const code = ['desktop', 'main', 'packages/core/src', 'renderer'].flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter((name) => /\.tsx?$/.test(name) && !/\.test\.|english\.ts$/.test(name))
+      .map((name) => readFileSync(`${folder}/${name}`, 'utf8')),
+  )
+  const found = (part: RegExp) => new Set(code.flatMap((text) => [...text.matchAll(part)].map((match) => match[1]!)))
+  const whole = found(/(?<=['"`])([\w.-]+)(?=['"`])/g)
+  // The rest is put together while the program runs, often of a whole key and one more word.
+  const begun = [...found(/`(\w+\.[\w.-]*)\$\{/g)]
+  const ended = [...found(/\}([._][\w.-]+)`/g)]
+  const isAsked = (key: string) =>
+    whole.has(key) || begun.some((part) => key.startsWith(part)) || ended.some((part) => key.endsWith(part))
+  expect(Object.keys(english).filter((key) => !isAsked(key) && !isAsked(key.replace(/\.\w+$/, '')))).toEqual([])
 })
 
 test('what comes with the program has its words in the catalog', () => {

@@ -87,8 +87,6 @@ function* missingTerms(code: Language, text: string, source: string): Generator<
     if (!saying(code, term).test(said)) yield `${term} is ${languages[code].terms[term].replaceAll('|', '')}`
 }
 
-/** These languages end the hint of the message field without dots. */
-const withoutDots = new Set(['it', 'pl', 'sv', 'tr'].map((code) => `${code} ComposerPlaceholder`))
 const withoutPlus = new Set(['ja', 'ru', 'uk'].map((code) => `${code} conversation.approval.summary.more`))
 
 /** What is wrong with one text, in a few words each. */
@@ -106,7 +104,7 @@ export function* faultsOf(code: Language, key: string, text: string, source: str
   for (const sign of signs)
     if (times(text, sign) !== times(source, sign) && !(sign === '+' && withoutPlus.has(where)))
       yield `more or fewer ${JSON.stringify(sign)}`
-  if (times(text, '…') !== times(source, '…') && !withoutDots.has(where)) yield 'more or fewer …'
+  if (times(text, '…') !== times(source, '…')) yield 'more or fewer …'
   for (const [sign, own] of [
     ['\\.', stop],
     ['\\?', question],

@@ -5,7 +5,6 @@ import accountPlugins from './account_plugins.json'
 import action from './action.json'
 import actions from './actions.json'
 import activity from './activity.json'
-import ade from './ade.json'
 import agent from './agent.json'
 import agents from './agents.json'
 import approval from './approval.json'
@@ -40,7 +39,6 @@ import deepLink from './deep_link.json'
 import diagnostics from './diagnostics.json'
 import duration from './duration.json'
 import editor from './editor.json'
-import effort from './effort.json'
 import empty from './empty.json'
 import engine from './engine.json'
 import env from './env.json'
@@ -60,7 +58,6 @@ import help from './help.json'
 import hooks from './hooks.json'
 import integrate from './integrate.json'
 import invite from './invite.json'
-import issue from './issue.json'
 import layout from './layout.json'
 import list from './list.json'
 import maintainer from './maintainer.json'
@@ -68,7 +65,6 @@ import markdown from './markdown.json'
 import media from './media.json'
 import mention from './mention.json'
 import menu from './menu.json'
-import mobile from './mobile.json'
 import mode from './mode.json'
 import model from './model.json'
 import models from './models.json'
@@ -125,11 +121,9 @@ import standingContext from './standing_context.json'
 import starter from './starter.json'
 import startup from './startup.json'
 import state from './state.json'
-import stats from './stats.json'
 import statusline from './statusline.json'
 import step from './step.json'
 import switcher from './switcher.json'
-import system from './system.json'
 import tasks from './tasks.json'
 import terminal from './terminal.json'
 import timeline from './timeline.json'
@@ -148,7 +142,6 @@ import web from './web.json'
 import where from './where.json'
 import work from './work.json'
 import workers from './workers.json'
-import workflows from './workflows.json'
 import workspace from './workspace.json'
 import worktree from './worktree.json'
 import yourVuzez from './your_vuzez.json'
@@ -162,7 +155,6 @@ export const english = {
   ...action,
   ...actions,
   ...activity,
-  ...ade,
   ...agent,
   ...agents,
   ...approval,
@@ -197,7 +189,6 @@ export const english = {
   ...diagnostics,
   ...duration,
   ...editor,
-  ...effort,
   ...empty,
   ...engine,
   ...env,
@@ -217,7 +208,6 @@ export const english = {
   ...hooks,
   ...integrate,
   ...invite,
-  ...issue,
   ...layout,
   ...list,
   ...maintainer,
@@ -225,7 +215,6 @@ export const english = {
   ...media,
   ...mention,
   ...menu,
-  ...mobile,
   ...mode,
   ...model,
   ...models,
@@ -282,11 +271,9 @@ export const english = {
   ...starter,
   ...startup,
   ...state,
-  ...stats,
   ...statusline,
   ...step,
   ...switcher,
-  ...system,
   ...tasks,
   ...terminal,
   ...timeline,
@@ -305,7 +292,6 @@ export const english = {
   ...where,
   ...work,
   ...workers,
-  ...workflows,
   ...workspace,
   ...worktree,
   ...yourVuzez,
