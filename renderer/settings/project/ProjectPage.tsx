@@ -52,7 +52,8 @@ export function ProjectPage(): ReactNode {
       )
     }
     if (!ofAccount && !hasFailed && !isSignedOut) return <p role="status">{translate('projects.loading')}</p>
-    return <p role="status">{translate(activeProjectKey === null ? 'projects.empty' : 'projects.unavailable')}</p>
+    if (activeProjectKey === null) return <p role="status">{translate('projects.empty')}</p>
+    return <p role="status">{translate(isOfAccount ? 'projects.unavailable' : 'projects.local.unavailable')}</p>
   }
   return <OneProject key={project.key} project={project} />
 }

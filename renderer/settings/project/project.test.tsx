@@ -119,6 +119,11 @@ it.each([
   await expect.element(page.getByText(words).first()).toBeVisible()
 })
 
+it('doesn’t speak of members where a project of this computer is gone', async () => {
+  openSettingsWindow({ at: '/projects/l-00000000', state: hostState() })
+  await expect.element(page.getByText('It may have been removed from the list.')).toBeVisible()
+})
+
 it('reads what an Engine has measured as far as it makes sense', () => {
   const measure = (body: object) => read(standingLines['GET /v1/workspace/customizations'].answer, body)!
   const rules = { budget_tokens: 20, items: [{ path: 'a', tokens_kept: 12.5 }, { tokens: 1 }] }
