@@ -33,6 +33,8 @@ export async function startPlatformProgram({ settings }: { settings?: string } =
     })
   }
   async function end(signal: NodeJS.Signals) {
+    const how = child.signalCode ?? child.exitCode
+    if (how !== null) throw new Error(`The platform had ended by itself (${how}):\n${output}`)
     const ended = once(child, 'exit')
     child.kill(signal)
     await ended
