@@ -50,6 +50,21 @@ it('puts what is done in a folder of an account’s project under that project',
   expect(rowIds()).toEqual(['b', 'a'])
 })
 
+it('draws of a hundred projects only those near the view, and keys reach the last', async () => {
+  const folders = Array.from({ length: 100 }, (_, at) => `/p${at}`)
+  writePref('sessions.grouping', 'project')
+  writePref('local-projects:local', JSON.stringify(folders.map((folder) => ({ folder }))))
+  await showSidebar({ world: worldOf(Object.fromEntries(folders.map((workspace, at) => [`s${at}`, { workspace }]))) })
+  await expect.poll(rowIds).toHaveLength(100)
+  const [first, last] = [rowIds()[0]!, rowIds().at(-1)!]
+  const isDrawn = () => row(last).checkVisibility({ contentVisibilityAuto: true })
+  await expect.poll(isDrawn).toBe(false)
+  row(first).focus()
+  await userEvent.keyboard('{End}')
+  await expect.element(row(last)).toHaveFocus()
+  await expect.poll(isDrawn).toBe(true)
+})
+
 it('has a conversation from the archive again, however many are newer', async () => {
   const newer = Object.fromEntries(Array.from({ length: 12 }, (_, at) => [`n${at}`, {}]))
   await showSidebar({ world: worldOf({ old: { archived: true }, ...newer }) })

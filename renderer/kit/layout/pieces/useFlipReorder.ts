@@ -24,7 +24,8 @@ export function useFlipReorder(
     const now = new Map<string, Place>()
     for (const row of list.querySelectorAll<HTMLElement>(selector)) {
       const id = row.dataset['flipId']
-      if (!id) continue
+      // What is too far away to be drawn has no place yet, and nobody sees it slide.
+      if (!id || !row.checkVisibility({ contentVisibilityAuto: true })) continue
       const seen = row.getBoundingClientRect()
       const left = seen.left - box.left + list.scrollLeft
       const top = seen.top - box.top + list.scrollTop
