@@ -68,8 +68,9 @@ export async function measureSharedMessage(display: string): Promise<Figure[]> {
       { what: '… another person’s page, times as late', value: median(took.shared) / local, most: 3, unit: '×' },
     ]
   } finally {
-    for (const one of [place, other]) await one.clear()
+    // Its settings lie in one of the places, so it would go with that.
     await platform.end()
+    for (const one of [place, other]) await one.clear()
   }
 }
 
