@@ -40,9 +40,15 @@ export function createConnections({ store, clock, apps, mayConnect, signIns, rea
     if (!row) return null
     const connection = JSON.parse(row.json) as Connection
     const { id, connectorId, status } = connection
-    const wasSignedIn = status !== 'configured' && apps.find((app) => app.id === connectorId)?.oauth
-    // What the service takes no more is forgotten.
-    return wasSignedIn && !signIns.isThere(id) ? { ...connection, status: 'expired' } : connection
+    if (!apps.find((app) => app.id === connectorId)?.oauth) return connection
+    const isSignedIn = signIns.isThere(id)
+    return {
+      ...connection,
+      // What the service takes no more is forgotten.
+      status: isSignedIn || status === 'configured' ? status : 'expired',
+      credentialConfigured: isSignedIn,
+      oauthCredential: isSignedIn ? { state: 'configured' } : null,
+    }
   }
 
   const load = (person: Person, id: string) =>
@@ -66,11 +72,8 @@ export function createConnections({ store, clock, apps, mayConnect, signIns, rea
     const now = { ...connection, verificationRevision: newRevision() }
     try {
       const found = await toolsOfServer(serverOf(connection, app))
-      const verifiedAt = new Date(clock.now()).toISOString()
-      const oauthCredential = { state: 'configured', updatedAt: verifiedAt }
       return {
-        ...{ ...now, status: 'verified', verifiedAt },
-        ...(app.oauth && { credentialConfigured: true, oauthCredential }),
+        ...{ ...now, status: 'verified', verifiedAt: new Date(clock.now()).toISOString() },
         discoveredTools: found.map(({ name, description }) => ({ name, description })),
         tools: found.map((tool) => declared(app, tool)),
       }

@@ -76,13 +76,14 @@ export function connectorRoutes({ apps, connections, mayConnect }: ConnectorRout
       handle: known(({ body }, connection) => {
         if (body.status !== 'revoked') return problem(422, 'invalid_change')
         connections.remove(connection)
-        const { id, connectorId, credentialConfigured } = connection
+        const { id, connectorId, status, credentialConfigured } = connection
+        const wasSignedIn = credentialConfigured || status === 'expired'
         return ok({
           installation: { id, connectorId, status: 'revoked' },
           // The service isn't told: what it gave is forgotten here.
           disconnect: {
             custodyErased: true,
-            providerRevocation: credentialConfigured ? 'unsupported' : 'not_applicable',
+            providerRevocation: wasSignedIn ? 'unsupported' : 'not_applicable',
           },
         } satisfies DisconnectAnswer)
       }),

@@ -228,10 +228,12 @@ test('who has signed in to an app uses it in the cloud, where nobody learns the 
   onTestFinished(service.end)
   const keys = new Set<string>()
   let renewsNothing = false
+  let isSilent = false
   const reach = async (address: string | URL | Request, init?: RequestInit) => {
     if (renewsNothing && String(address).endsWith('/token')) return new Response('', { status: 503 })
     const key = /^Bearer (.+)$/.exec(new Headers(init?.headers).get('authorization') ?? '')?.[1]
     if (key) keys.add(key)
+    if (isSilent && String(address) === `${site}/mcp`) return new Response('', { status: 503 })
     return fetch(String(address).replace(site, service.own), init)
   }
   const cloud = await testCloud('engine/start/engine.ts')
@@ -268,6 +270,18 @@ test('who has signed in to an app uses it in the cloud, where nobody learns the 
     expect.stringContaining('This sign-in is over'),
   ])
   expect((await state())!.status).toBe('configured')
+  isSilent = true
+  expect(await (await signIn())('yes')).toContain('Test the connection again')
+  const silent = (await state())!
+  expect(silent).toMatchObject({
+    status: 'failed',
+    credentialConfigured: true,
+    oauthCredential: { state: 'configured' },
+  })
+  isSilent = false
+  const known = { expectedVerificationRevision: silent.verificationRevision }
+  const tested = await ada('POST', `${installations}/${installation.id}/verify`, known)
+  expect(tested.installation).toMatchObject({ status: 'verified' })
   expect(await (await signIn())('yes')).toContain('You can close this tab')
   const elsewhere = await callerFor('Ada', platform.url)
   expect(await state(elsewhere)).toMatchObject({ status: 'verified', oauthCredential: { state: 'configured' } })
@@ -290,7 +304,7 @@ test('who has signed in to an app uses it in the cloud, where nobody learns the 
   expect(await use('who')).toContain('You are Ann')
   const kept = readdirSync(cloud.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   const texts = kept.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))
-  expect(keys.size).toBe(2)
+  expect(keys.size).toBe(3)
   for (const key of keys) expect([...texts, ...logged].filter((text) => text.includes(key))).toEqual([])
 
   service.revoke({ forGood: true })
