@@ -45,10 +45,13 @@ export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeed
   const renewals = new Map<string, Promise<void>>()
   const fetchFn = () => patiently(reach, answerMs)
 
+  const sealedFor = (connection: string) =>
+    store.get<{ sealed: string }>('select sealed from connection_keys where connection = ?', connection)?.sealed
+
   function read(connection: string): Pick<Held, 'client' | 'tokens'> | null {
-    const row = store.get<{ sealed: string }>('select sealed from connection_keys where connection = ?', connection)
+    const sealed = sealedFor(connection)
     try {
-      return row ? JSON.parse(seal.open(row.sealed)) : null
+      return sealed ? JSON.parse(seal.open(sealed)) : null
     } catch {
       // The platform's key is another one by now.
       return null
@@ -68,14 +71,27 @@ export function createSignIns({ store, seal, clock, origin, reach }: SignInsNeed
 
   /** Gets another token for one that the service takes no more. */
   async function renew(connection: string, serverUrl: string, used: string | undefined) {
+    const before = sealedFor(connection)
     const held: Shown = { state: '', verifier: '', ...read(connection) }
     if (held.tokens && held.tokens.access_token !== used) return
     if (held.tokens?.refresh_token) {
       const { auth } = await import('@modelcontextprotocol/client')
-      const how = await auth(providerFor(held), { serverUrl, fetchFn: fetchFn() }).catch(() => null)
+      const ask = fetchFn()
+      // Whoever doesn't answer is away.
+      let status = 503
+      const asking: typeof ask = async (address, init) => {
+        const answer = await ask(address, init)
+        // Before it is asked for a token, it is only asked where to do that.
+        if (init?.method === 'POST') ({ status } = answer)
+        return answer
+      }
+      const how = await auth(providerFor(held), { serverUrl, fetchFn: asking }).catch(() => null)
+      // The person has signed in anew meanwhile, or has left the app.
+      if (sealedFor(connection) !== before) return
       if (how === 'AUTHORIZED') return void keep(connection, held)
       // While the service is away, it has not said no.
-      if (held.tokens) throw new Error('Its sign-in can’t be renewed just now.')
+      const isAway = status === 429 || status >= 500
+      if (held.tokens && isAway) throw new Error('Its sign-in can’t be renewed just now.')
     }
     forget(connection)
     throw new Error('It wants its person to sign in again.')
