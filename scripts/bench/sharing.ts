@@ -193,6 +193,10 @@ export async function measurePlatform(): Promise<Figure[]> {
     })
     const isLive = ({ session }: (typeof open)[number]) => session.store.getState().connection.state === 'live'
     await until('everybody reads', () => open.every(isLive))
+    // One that has run for an hour has long compiled what it needs.
+    for (let times = 0; times < 60; times++) {
+      await Promise.all(ids.slice(0, readers).map((id) => ada('GET', `/v1/threads/${id}/presence`)))
+    }
     await wait(20_000)
     const before = busyMs(platform.pid())
     await wait(restMs)
