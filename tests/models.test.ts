@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Job } from '#core/engine/jobs.ts'
+import type { EngineProvider } from '#core/engine/providers.ts'
 import type { EngineEvent, TurnRecord } from '#engine/records.ts'
 import { type Engine, startEngine } from './helpers/engine.ts'
 import { placeForTest } from './helpers/forTest.ts'
@@ -211,6 +212,12 @@ test('a revoked key fails the turn, lies nowhere, and the next message goes on w
   service.revoke('another-key')
   const refused = await run(engine, thread, 'Are you there?')
   expect(refused).toMatchObject({ status: 'failed', error: expect.stringMatching(/^Authentication failed/) })
+  const keyState = async () => {
+    const { providers } = await engine.request<{ providers: EngineProvider[] }>('GET', '/v1/providers')
+    return providers.find(({ id }) => id === 'messages')?.credentialState
+  }
+  // Whoever says something to a cloud computer is asked for a key only where one is missing.
+  await expect.poll(keyState).toBe('missing')
   await keep('another-key')
   await run(engine, thread, 'And now?')
   expect(

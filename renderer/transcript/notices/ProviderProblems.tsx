@@ -31,6 +31,12 @@ const PROVIDER_TROUBLE_KEYS: Record<ProviderTroubleKind, TextKey> = {
   dropped: 'provider.dropped',
 }
 
+/** The computer forgets a key that was refused, so the session's owner is asked for one in both cases. */
+const CLOUD_KEYS: Partial<typeof PROVIDER_TROUBLE_KEYS> = {
+  no_key: 'provider.no_cloud_key',
+  key: 'provider.cloud_key_refused',
+}
+
 interface ProblemAction extends NoticeAction {
   id: 'retry' | 'models'
   again?: boolean
@@ -38,11 +44,15 @@ interface ProblemAction extends NoticeAction {
 
 type OnRetry = RunAction | null | undefined
 
-export const openModelsPage: RunAction = async () => void openSettings('models')
+const openModelsPage: RunAction = async () => void openSettings('models')
 
-// Each is a list: one action, or none where it isn't offered.
-const modelsAction = (): ProblemAction[] =>
-  isFilled(SettingsSlot) ? [{ id: 'models', label: translate('models.action.open'), run: openModelsPage }] : []
+/** The models page has the keys of this computer, which are no use to one in the cloud. */
+function useModelsAction() {
+  const isInCloud = useConversationPart(({ meta }) => meta.kind === 'group') === true
+  const isOffered = !isInCloud && isFilled(SettingsSlot)
+  const action: ProblemAction = { id: 'models', label: translate('models.action.open'), run: openModelsPage }
+  return { isInCloud, models: isOffered ? [action] : [] }
+}
 
 const retryAction = (run: OnRetry, label: TextKey = 'action.try_again'): ProblemAction[] =>
   run ? [{ id: 'retry', label: translate(label), run, again: true }] : []
@@ -100,18 +110,15 @@ interface ProviderProblemRowProps extends News {
 export const ProviderProblemRow = memo(function ProviderProblemRow(props: ProviderProblemRowProps): ReactNode {
   const { trouble, detail, onRetry, newsId = null } = props
   useLocale()
-  const isInCloud = useConversationPart(({ meta }) => meta.kind === 'group') === true
+  const { isInCloud, models } = useModelsAction()
   const retry = retryAction(onRetry, trouble === 'dropped' ? 'action.continue' : 'action.try_again')
   // Trying again won't help until something about key or account has changed.
-  const isOfKey = trouble === 'no_key' || trouble === 'key'
-  const isTheirs = isOfKey || trouble === 'access'
-  // The keys of this computer are no use there.
-  const models = isInCloud ? [] : modelsAction()
+  const isTheirs = trouble === 'no_key' || trouble === 'key' || trouble === 'access'
   const actions = isTheirs ? [...models, ...retry] : [...retry, ...models]
   return (
     <ProviderTrouble
       kind={trouble}
-      text={translate(isInCloud && isOfKey ? 'provider.no_cloud_key' : PROVIDER_TROUBLE_KEYS[trouble])}
+      text={translate((isInCloud && CLOUD_KEYS[trouble]) || PROVIDER_TROUBLE_KEYS[trouble])}
       detail={detail}
       actions={actions}
       newsId={newsId}
@@ -139,7 +146,8 @@ export const RetryNotice = memo(function RetryNotice({
   useLocale()
   const cause = latest?.cause ?? null
   const now = useLiveClock(!gaveUp && cause !== null && latest?.waitMs !== null)
-  const models = cause ? modelsAction() : []
+  const { models: offered } = useModelsAction()
+  const models = cause ? offered : []
 
   if (gaveUp) {
     const isLimited = cause === 'limited'

@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { fill } from '#renderer/foundation/slots.ts'
+import { createWorld, hostState } from '#renderer/foundation/state/testing/world.ts'
 import { createStory, timeOf } from '#renderer/foundation/thread/testing/story.ts'
 import type { NoticeRow as Notice } from '#renderer/foundation/thread/types.ts'
 import { threadView } from '#renderer/foundation/thread/view.ts'
 import { SettingsSlot } from '#renderer/shell/slots.ts'
 import { showInWindow } from '#renderer/shell/testing/window.tsx'
 import { parseRetryLine } from '#renderer/transcript/cells/statusLines.ts'
+import { useOpened } from '#renderer/transcript/list/testing/useOpened.ts'
 import { one, textsOf } from '#renderer/transcript/tools/testing/cards.tsx'
 import { NoticeRow } from './NoticeRow.tsx'
 import { ProviderProblemRow, RetryNotice } from './ProviderProblems.tsx'
@@ -70,6 +72,29 @@ test('a provider’s problem offers first what helps most, and the models only w
     expect(actions()).toBe(expected)
   }
   expect(one('[data-retry="gave-up"]')?.textContent).toContain('Couldn’t reach')
+})
+
+function InTheCloud() {
+  useOpened('g')
+  return (
+    <>
+      <ProviderProblemRow trouble="no_key" detail="" />
+      <ProviderProblemRow trouble="key" detail="" onRetry={onRetry} />
+      <RetryNotice gaveUp={false} lines={[limited]} latest={parseRetryLine(limited)} at={null} />
+    </>
+  )
+}
+
+test('in the cloud nothing leads to the keys of this computer, and a refused key isn’t called a missing one', async () => {
+  fill(SettingsSlot, () => null)
+  const world = createWorld()
+  world.groups = [{ id: 'g', role: 'owner' }]
+  showInWindow(<InTheCloud />, { world, state: hostState({}, 'ann') })
+  await expect.poll(() => world.settle().then(() => textsOf('[data-provider-action]'))).toEqual(['Try again'])
+  expect(textsOf('[data-provider-problem] p')).toEqual([
+    expect.stringContaining('The cloud computer has no API key'),
+    expect.stringContaining('didn’t accept the cloud computer’s API key'),
+  ])
 })
 
 test.each([
