@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import { translateWithFallback } from './translateWithFallback.ts'
 import { spelledOut } from './unseenMarks.ts'
-
-test('a text that no catalog has comes in its own English', () => {
-  expect(translateWithFallback('markdown.alert.tip', 'Hint')).toBe('Tip')
-  expect(translateWithFallback('no.such', '{n} of {constructor}', { n: 1 })).toBe('1 of {constructor}')
-})
 
 test.each([
   [`ls${'\u00a0'.repeat(1500)}; rm`, 'ls<U+00A0 ×1,500>; rm'],

@@ -1,6 +1,6 @@
 /** What a plugin is for. Many catalogs don't say, so it is guessed from the words that they have for it. */
 import type { PluginCandidate } from '#core/engine/plugins.ts'
-import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translateWithFallback } from '#renderer/foundation/texts/ownWords.ts'
 import { humanizeWords } from '#renderer/foundation/texts/names.ts'
 
 /** Without those that others repeat in other letters or with blanks around. */

@@ -4,7 +4,7 @@ import type { HostApi } from '#core/bridge/hostApi.ts'
 import type { StandingItem } from '#core/engine/skills.ts'
 import { look } from '#renderer/foundation/failure/ask.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
-import { partNames } from '#renderer/foundation/texts/ownWords.ts'
+import { named, partNames } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { useLocale } from '#renderer/foundation/texts/useLocale.tsx'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
@@ -23,8 +23,6 @@ const kindLabels: Readonly<Record<string, TextKey>> = {
   skills: 'customize.skills',
   connectors: 'customize.connectors',
 }
-
-const kindLabel = (kind: string) => (Object.hasOwn(kindLabels, kind) ? translate(kindLabels[kind]!) : kind)
 
 function useStandingContext(api: HostApi, thread: string | null) {
   const [context, setContext] = useState<StandingContextReport | null>(null)
@@ -73,7 +71,7 @@ export function StandingContextBudgetCard({ api, threadId }: { api: HostApi; thr
         {shares.map(({ kind, tokens }) => (
           <span key={kind}>
             <i aria-hidden data-kind={kind} />
-            {pair(kindLabel(kind), tokens)}
+            {pair(named(kindLabels, kind), tokens)}
           </span>
         ))}
         {trimmed > 0 && <span>{pair(translate('standing_context.trimmed'), trimmed)}</span>}

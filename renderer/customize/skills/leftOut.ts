@@ -1,4 +1,4 @@
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { named } from '#renderer/foundation/texts/ownWords.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 const states: Readonly<Record<string, TextKey>> = {
@@ -9,5 +9,4 @@ const states: Readonly<Record<string, TextKey>> = {
 }
 
 /** What became of it on the way to the agent, where it isn't there as it was written. */
-export const leftOutLabel = (state: string): string =>
-  Object.hasOwn(states, state) ? translate(states[state]!) : state
+export const leftOutLabel = (state: string): string => named(states, state)

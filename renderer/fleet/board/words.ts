@@ -1,6 +1,6 @@
 /** How missions, workers and receipts are called, and by which mark one knows them. */
 import type { FleetReceipt } from '#core/engine/fleet.ts'
-import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translateWithFallback } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 
 /** "resting" is a quiet ring: nothing happens there. */

@@ -4,6 +4,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { createTexts, type Pack } from './createTexts.ts'
 import { formatAge, formatClockTime, formatDuration, formatOrList, formatRelativeTime } from './formats.ts'
 import { chooseLocale, type Locale } from '#core/locales.ts'
+import { named, translateWithFallback } from './ownWords.ts'
 import { setLocale } from './texts.ts'
 import { translateLive, useLocale } from './useLocale.tsx'
 
@@ -51,6 +52,13 @@ function page() {
     say: (key: string, values?: Record<string, string>) => texts.translate(key, values),
   }
 }
+
+it('shows an id as it is where no table and no catalog has words for it', () => {
+  const table = { hooks: 'customize.hooks' } as const
+  expect(['hooks', 'constructor'].map((id) => named(table, id))).toEqual(['Hooks', 'constructor'])
+  expect(translateWithFallback('markdown.alert.tip', 'Hint')).toBe('Tip')
+  expect(translateWithFallback('no.such', '{n} of them')).toBe('{n} of them')
+})
 
 describe('a text', () => {
   it('shows its key when no language has it', () => {

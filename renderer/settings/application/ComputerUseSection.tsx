@@ -2,6 +2,7 @@
 import { type ReactNode, useEffect } from 'react'
 import type { ComputerUsePermission, ComputerUseState } from '#core/records/computerUse.ts'
 import { installMarketplaceCandidate } from '#renderer/apps/plugins/requests.ts'
+import { named } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import { Switch } from '#renderer/kit/choice/Switch.tsx'
@@ -183,8 +184,6 @@ const names = {
   platform: 'computer_use.readiness.item.platform',
 } as const
 
-const nameOf = (id: string) => (Object.hasOwn(names, id) ? translate(names[id as keyof typeof names]) : id)
-
 /** A Mac has nearly all of it, so only what is missing is named there. */
 function ReadinessRow({ state, busy, run, recheck }: GroupProps) {
   const { api, ready } = useSettingsWindow()
@@ -213,7 +212,7 @@ function ReadinessRow({ state, busy, run, recheck }: GroupProps) {
             <Check
               key={check.id}
               mark={check.status}
-              name={nameOf(check.id)}
+              name={named(names, check.id)}
               detail={check.detail && translate(`computer_use.readiness.why.${check.detail}`)}
               word={translate(`computer_use.readiness.${check.status}`)}
               action={

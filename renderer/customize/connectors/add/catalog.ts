@@ -1,7 +1,7 @@
 /** The services that one can connect by name, beside the connectors that there are. */
 import type { McpServer } from '#core/engine/connectors.ts'
 import { CONNECTOR_CATALOG, CONNECTOR_CATEGORIES, type CatalogConnector } from '#core/records/connectorCatalog.ts'
-import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translateWithFallback } from '#renderer/foundation/texts/ownWords.ts'
 
 export type CatalogFilter = 'all' | CatalogConnector['category']
 

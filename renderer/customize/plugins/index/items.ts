@@ -6,8 +6,7 @@ import { pluginDisplayName, pluginLine, pluginReviewState } from '#renderer/apps
 import { skillLabel } from '#renderer/apps/skills/groups.ts'
 import { matchesEveryWord } from '#renderer/customize/shared/texts.ts'
 import { ask, type EngineHost } from '#renderer/foundation/failure/ask.ts'
-import { ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
-import { translate } from '#renderer/foundation/texts/texts.ts'
+import { named, ownLine, ownName } from '#renderer/foundation/texts/ownWords.ts'
 import type { TextKey } from '#renderer/locales/en/index.ts'
 
 export type PluginIndex =
@@ -50,8 +49,7 @@ export const PLUGIN_INDEX_FILTERS = {
 } as const satisfies Record<string, TextKey>
 export type IndexFilter = keyof typeof PLUGIN_INDEX_FILTERS
 
-export const kindName = (kind: string): string =>
-  Object.hasOwn(PLUGIN_INDEX_FILTERS, kind) ? translate(PLUGIN_INDEX_FILTERS[kind as IndexFilter]) : kind
+export const kindName = (kind: string): string => named(PLUGIN_INDEX_FILTERS, kind)
 
 const groupOfSource: Partial<Record<PluginIndexItem['source'], IndexGroup>> = {
   built_in: 'built_in',

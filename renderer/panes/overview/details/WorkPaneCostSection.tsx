@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translateWithFallback } from '#renderer/foundation/texts/ownWords.ts'
 import type { UsageTotals } from '#renderer/foundation/state/polled/resources.ts'
 import { formatNumber, formatUsd } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'

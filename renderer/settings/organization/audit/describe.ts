@@ -1,5 +1,5 @@
 /** Entries of the log in words. */
-import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translateWithFallback } from '#renderer/foundation/texts/ownWords.ts'
 import { formatNumber } from '#renderer/foundation/texts/formats.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { type AuditEvent, type OrgMember, OrgRole } from '#renderer/settings/organization/records.ts'

@@ -1,6 +1,6 @@
 import { type ReactNode, type Ref, useState } from 'react'
 import type { PullRequestLookup } from '#core/records/pullRequests.ts'
-import { translateWithFallback } from '#renderer/content/display/translateWithFallback.ts'
+import { translateWithFallback } from '#renderer/foundation/texts/ownWords.ts'
 import { translate } from '#renderer/foundation/texts/texts.ts'
 import { Button } from '#renderer/kit/button/Buttons.tsx'
 import fields from '#renderer/kit/field/fields.module.css'
