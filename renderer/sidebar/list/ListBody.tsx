@@ -1,5 +1,5 @@
 /** What stands below the list's header: the sections, or what there is to say in their place. */
-import { type CSSProperties, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useApp, useHost } from '#renderer/foundation/state/contexts.ts'
 import { type FolderEntry, plainPath, recentFolderEntries } from '#renderer/foundation/state/list/folders.ts'
@@ -16,7 +16,7 @@ import { InvitesInbox, TerminalSessionsGroup } from '#renderer/sidebar/slots.ts'
 import { sessionRowStyles as rowStyles, sessionListStyles as styles } from '#renderer/sidebar/styles.ts'
 import { focusFilterToggle } from './ListHeader.tsx'
 import { type DrawRow, PlainSection, Section } from './Section.tsx'
-import type { FoldedSection, ListView } from './useListView.ts'
+import type { ListView } from './useListView.ts'
 
 interface BodyProps {
   list: ListView
@@ -41,9 +41,6 @@ export const ArchivedView = ({ list: { archived, filter }, drawRow }: BodyProps)
   </PlainSection>
 )
 
-/** So many sections are always drawn. Each such number after them is, while it is near the view. */
-const stretch = 12
-
 export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNavigate(): void }) {
   const { sections, visible, hidden, isFiltered, filter } = list
   const localRead = useApp(({ localRead }) => localRead)
@@ -66,12 +63,6 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
     setPaletteOverlay({ palette: true, mode: 'all', query: filter.query! })
   }
 
-  const draw = (section: FoldedSection) => (
-    <Section key={section.key} section={section} drawRow={drawRow}>
-      {section.key === 'groups' && <InvitesInbox onNavigate={onNavigate} />}
-    </Section>
-  )
-
   return (
     <>
       {isFiltered && (
@@ -86,16 +77,11 @@ export function ListedView({ list, drawRow, onNavigate }: BodyProps & { onNaviga
       {!isFiltered && visible.every(({ local }) => local) && (
         <InvitesInbox heading={translate('nav.groups')} onNavigate={onNavigate} />
       )}
-      {sections.slice(0, stretch).map(draw)}
-      {Array.from({ length: Math.ceil(sections.length / stretch) - 1 }, (_, at) => {
-        const some = sections.slice((at + 1) * stretch, (at + 2) * stretch)
-        return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: what stands in it changes, and the focus goes with its row
-          <div key={at} className={styles.stretch} style={{ '--sections': some.length } as CSSProperties}>
-            {some.map(draw)}
-          </div>
-        )
-      })}
+      {sections.map((section) => (
+        <Section key={section.key} section={section} drawRow={drawRow}>
+          {section.key === 'groups' && <InvitesInbox onNavigate={onNavigate} />}
+        </Section>
+      ))}
       {filter.hasOthers && (
         <Button variant="ghost" className={styles.reset} onClick={searchAll} data-size="compact" data-ring="inside">
           {translate('palette.show_more')}
