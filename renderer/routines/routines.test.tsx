@@ -142,7 +142,8 @@ test('a routine is paused, a missed run caught up on and a routine deleted by ke
   })
   await expect.element(page.getByRole('heading', { name: 'Automations' })).toHaveFocus()
   const tabTo = async (name: string) => {
-    for (let at = 0; at < 20; at++) {
+    // What a row offers comes back a moment after the list was read anew.
+    for (let at = 0; at < 200; at++) {
       await keys('{Tab}')
       const { ariaLabel, textContent } = document.activeElement!
       if ((ariaLabel ?? textContent) === name) return

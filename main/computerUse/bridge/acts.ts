@@ -102,10 +102,10 @@ export function createActs(needs: ActNeeds) {
     }
   }
 
-  function bringForward(screen: PersonScreen, window: number, session: Session) {
+  async function bringForward(screen: PersonScreen, window: number, session: Session) {
     last.set(session.conversation, window)
     atHand = session
-    screen.forward(window)
+    await screen.forward(window)
   }
 
   /** The person has used other windows since, if only to say that it may go on, or another conversation has. */
@@ -121,7 +121,7 @@ export function createActs(needs: ActNeeds) {
       const window = last.get(conversation)
       const there = (await screen.look()).find(({ inner }) => inner === window)
       if (!there?.program || there.program.refused || !may(there.program)) continue
-      screen.forward(there.inner)
+      await screen.forward(there.inner)
       await untilCalm(screen, session, { first: 500, calm: 200, most: 2000 }, signal)
     }
   }
@@ -216,7 +216,7 @@ export function createActs(needs: ActNeeds) {
       await untilFree(session.turn, signal)
       session.isElsewhere = false
       const again = await findOpen()
-      if (again) bringForward(screen, again.inner, session)
+      if (again) await bringForward(screen, again.inner, session)
       else if (launch) await begin(screen, launch, session, signal)
       else throw new Error(`${program.name} has been closed meanwhile.`)
       await untilCalm(screen, session, { first: 2000, calm: 500, most: 10_000 }, signal)
@@ -256,7 +256,7 @@ export function createActs(needs: ActNeeds) {
       if (!found) continue
       if (found.program!.refused) throw new Error(found.program!.refused)
       allow(found.program!, session)
-      bringForward(screen, found.inner, session)
+      await bringForward(screen, found.inner, session)
       return
     }
     throw new Error(`${name} was started, but shows no window.`)

@@ -14,7 +14,7 @@ import { pictureOf, watchPicture } from '#core/x11/pictures.ts'
 import { makePng } from '#core/x11/png.ts'
 import { createLentTyping, type Typing } from '#core/x11/typing.ts'
 import { focusOf, knowsProcesses, processOf, seenWindows, type SeenWindow, windowsAt } from '#core/x11/whose.ts'
-import { activate, readProperty, windowsIn } from '#core/x11/windows.ts'
+import { activate, activeWindow, readProperty, windowsIn } from '#core/x11/windows.ts'
 import type { createPrograms, Program } from './programs.ts'
 
 /** Which programs the conversation that acts may use. */
@@ -39,6 +39,9 @@ export interface PersonScreenNeeds {
 /** Larger pictures cost more, and services make them smaller anyway. */
 const largest = { width: 1280, height: 800 }
 const grey = 0xff808080
+
+/** How long a window may need until it has the keys. */
+const untilInFront = 3000
 
 const pack = promisify(deflate)
 
@@ -240,7 +243,12 @@ export async function openPersonScreen({ display, clock, programs }: PersonScree
     ],
     scale,
     ...{ look, picture, press, drag, withKeys },
-    forward: (window: number) => activate(display, window),
+    /** Completes once it has the keys: before, they would go to another one. Some never take them. */
+    async forward(window: number) {
+      await activate(display, window)
+      const until = clock.elapsed() + untilInFront
+      while ((await activeWindow(display)) !== window && clock.elapsed() < until) await pause(clock, 20)
+    },
     onPerson: person.on,
     /** Programs far away move it as ours do, and only the pointer tells. */
     async comparePointer() {
