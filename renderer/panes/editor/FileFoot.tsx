@@ -72,11 +72,12 @@ export function FileFoot({ file, state, isDirty, isText, readOnly }: FileFootPro
 function Facts({ file }: { file: OpenFile }) {
   const { line, column, indent } = useStore(file.spot)
   const indented = indent.kind === 'tabs' ? 'editor.indent_tabs' : 'editor.indent_spaces'
+  const language = resolveLanguageId(file.path)
   return (
     <span className={styles.facts}>
       <span>{translate('editor.cursor_position', { line: formatNumber(line), col: formatNumber(column) })}</span>
       <span>{translate(indented, { count: indent.size })}</span>
-      <span>{languageLabel(resolveLanguageId(file.path))}</span>
+      <span>{language === 'plaintext' ? translate('editor.plain_text') : languageLabel(language)}</span>
     </span>
   )
 }
